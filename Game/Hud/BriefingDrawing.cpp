@@ -215,8 +215,8 @@ public:
                 m_Placer.Place(label.At.x, label.At.y, label.Radius, std::ceil(size.x) + 1, size.y + 1);
             if (!spot.Placed) continue;
             if (spot.HasLeader)
-                m_List.AddLine({spot.LeaderFrom.X + 0.5f, spot.LeaderFrom.Y + 0.5f},
-                               {spot.LeaderTo.X + 0.5f, spot.LeaderTo.Y + 0.5f}, WithAlpha(label.Colour, 144));
+                m_List.AddLine({spot.LeaderFrom.X, spot.LeaderFrom.Y}, {spot.LeaderTo.X, spot.LeaderTo.Y},
+                               WithAlpha(label.Colour, 144));
             m_List.AddRectFilled({spot.Box.Left - 1, spot.Box.Top}, {spot.Box.Right + 1, spot.Box.Bottom},
                                  Colour(0, 110));
             m_List.AddText({spot.Box.Left, spot.Box.Top}, label.Colour, label.Text.c_str());

@@ -142,7 +142,7 @@ private:
         const auto [toX, toY] = spot.LeaderTo;
         const Rect leader{std::min(fromX, toX), std::min(fromY, toY), std::abs(toX - fromX), std::abs(toY - fromY)};
         if (spot.HasLeader && !IsCovered(leader, m_Context.Marks))
-            m_List.AddLine({fromX + 0.5f, fromY + 0.5f}, {toX + 0.5f, toY + 0.5f}, WithAlpha(colour, 144));
+            m_List.AddLine({fromX, fromY}, {toX, toY}, WithAlpha(colour, 144));
         m_List.AddRectFilled({spot.Box.Left - 3, spot.Box.Top}, {spot.Box.Right + 3, spot.Box.Bottom},
                              IM_COL32(0, 0, 0, 110), 3);
         m_Letters.Add(m_List, {spot.Box.Left, spot.Box.Top}, colour, text, false);

@@ -68,6 +68,8 @@ TEST(BriefingMapTest, SaysWhyAPointCannotBePlaced) {
     MissionPlan plan;
     plan.EnsureTeam(0);
     BriefingMap map;
+    map.Build(BriefingMode::Briefing, {{}, 2000}, &plan, {});
+    EXPECT_EQ(map.ViewSpan, 600);
     map.Build(BriefingMode::Briefing, {{{.Name = "House", .Size = {10, 8, 30}, .Yaw = 90, .Solid = true}}, 200}, &plan,
               {.MaxOperationPoints = 2});
     EXPECT_FALSE(map.PlacePoint({15, 0, 0})); // the house stands along x

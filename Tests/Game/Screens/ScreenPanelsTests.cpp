@@ -112,9 +112,10 @@ TEST_F(ScreenPanelsTest, SayWhatTheyRead) {
          [](Readings& r) {
              r.Shown.Mission.Wingmen = {{.Name = "WINGMAN 12", .Selected = true, .TaskName = "FIND"},
                                         {.Name = "Wingman 2", .Lost = true, .TaskName = "FIND"}};
+             r.Shown.Mission.CourseLines = {"COURSE", "GOAL", "FURTHER GOAL"};
          },
-         {"NO MISSION", ">W12 FIND", "W2 LOST", "NO ROUTE"},
-         {}},
+         {"NO MISSION", "COURSE", "GOAL", ">W12 FIND", "W2 LOST", "NO ROUTE"},
+         {"FURTHER"}},
     };
     for (const Case& each : cases) {
         SCOPED_TRACE(each.Name);
@@ -132,10 +133,12 @@ TEST_F(ScreenPanelsTest, TheRouteIsOnItsThirdLeg) {
     route.SetRoute(std::vector<RoutePoint>(5), {});
     route.Advance();
     route.Advance();
+    round.Course.Runner.Load({.Name = "Ring"}, round.Course.Triggers);
     Readings readings;
     readings.Shown.Mission = DescribeMission(round.Mission, round.Course, round.Wingmen.Squad);
     Stage.DrawPanel(DrawMissionDisplay, readings.Shown);
     EXPECT_TRUE(Stage.Says("ROUTE LEG 3/5"));
+    EXPECT_TRUE(Stage.Says("COURSE Ring"));
 }
 
 TEST_F(ScreenPanelsTest, TheScopeHasContactsOnTheirSide) {
