@@ -133,7 +133,7 @@ TEST_F(ApplicationTest, OneRunsPlaceForTheWindowIsNotThePlayers) {
         TestApplication application;
         EXPECT_FALSE(application.m_Window->IsFullscreen());
         application.OnFrame = std::move(onFrame);
-        application.FramesToRun = 3;
+        application.FramesToRun = 6;
         application.Run();
         return *JsonValue::Parse(*ReadFile(GetSavedFolder() / "Settings.json"))->Find("window");
     };
@@ -144,8 +144,8 @@ TEST_F(ApplicationTest, OneRunsPlaceForTheWindowIsNotThePlayers) {
     EXPECT_EQ(run([](TestApplication& self, int) { EXPECT_EQ(self.m_Window->GetPlacement().X, 0); }).Dump(),
               players.Dump());
     const JsonValue moved = run([](TestApplication& self, int frame) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(300)); // the settings are looked at now and then
-        if (frame == 3) self.m_Window->GetHandle()->SetClientArea({20, 30, 1044, 798});
+        std::this_thread::sleep_for(std::chrono::milliseconds(100)); // the settings are looked at now and then
+        if (frame == 6) self.m_Window->GetHandle()->SetClientArea({20, 30, 1044, 798});
     });
     unsetenv("MIREVAULT_WINDOW_POS");
     EXPECT_EQ(moved.Find("x")->AsInt(), 20) << "he moved it himself";
