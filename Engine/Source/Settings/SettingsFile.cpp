@@ -111,7 +111,11 @@ void SettingsFile::SavePeriodically(float elapsed, float delay) {
     FinishSave();
 
     std::string text = Serialize(Document);
-    if (text == m_SavedText || text == m_FailedText) {
+    if (text == m_SavedText) { // or again: nothing is unsaved
+        m_PendingText.clear();
+        m_FailedText.clear();
+        Untold = false;
+    } else if (text == m_FailedText) {
         m_PendingText.clear();
     } else if (text != m_PendingText) {
         m_PendingText = std::move(text);

@@ -131,6 +131,17 @@ TEST_F(SettingsFileTest, TriesAgainOnlyWhatHasChanged) {
     EXPECT_FALSE(goOn(50, isSaved)) << "nothing has changed";
     Settings.Document.Set("volume", 2);
     EXPECT_TRUE(goOn(2000, isSaved));
+
+    // A change that couldn't be saved, taken back and made again.
+    std::filesystem::remove(File);
+    std::filesystem::create_directories(File);
+    Settings.Document.Set("volume", 3);
+    EXPECT_TRUE(goOn(2000, [&] { return Settings.Untold; }));
+    Settings.Document.Set("volume", 2);
+    EXPECT_TRUE(goOn(1, [&] { return !Settings.Untold; })) << "nothing is unsaved";
+    std::filesystem::remove(File);
+    Settings.Document.Set("volume", 3);
+    EXPECT_TRUE(goOn(2000, isSaved));
 }
 
 } // namespace
