@@ -31,6 +31,12 @@ float FlightSeconds(const IncomingHit& hit, const XMFLOAT3& target) {
     return isShell ? GroundDistance(hit.From, target) / std::max(1.0f, hit.Weapon->ShellSpeed) : 0;
 }
 
+void TellOfShotPilot(const IncomingHit& hit, Feedback& out) {
+    out.ShowStatus(hit.Attacker == kPlayerId
+                       ? std::string("PILOT KILLED: a shot through the open hatch")
+                       : fmt::format("Wingman {}: PILOT KILLED through the open hatch", WingmanNumber(hit.Attacker)));
+}
+
 /// Whether enemies may fight each other. Otherwise nobody needs to tell them of their own.
 bool IsMixed(const Battlefield& battlefield) {
     const std::string* first = nullptr;
@@ -272,8 +278,10 @@ DamageResult Opponents::TakeHit(int id, const IncomingHit& incoming, Feedback& o
         m_Sides.ProvokeFaction(provocation, out);
         if (result.MechDestroyed) {
             Kills.push_back({faction, alert, result.PilotKilled, hostile, hit.Attacker});
-            // Now: the answer of his faction would cover it.
-            if (!hostile) out.ShowStatus(fmt::format("You destroyed a neutral {} mech", m_Sides.NameOf(faction)));
+            if (!hostile) { // now: the answer of his faction would cover it
+                out.ShowStatus(fmt::format("You destroyed a neutral {} mech", m_Sides.NameOf(faction)));
+                if (result.PilotKilled) TellOfShotPilot(hit, out);
+            }
             if (IsWingmanId(hit.Attacker))
                 out.ShowStatus(fmt::format("Wingman {} destroyed the enemy", WingmanNumber(hit.Attacker)));
         }
@@ -303,9 +311,7 @@ void Opponents::ReportHit(EnemyMech& target, const IncomingHit& hit, const Damag
 
     const std::string shooter =
         hit.Attacker == kPlayerId ? std::string() : fmt::format("Wingman {}", WingmanNumber(hit.Attacker));
-    if (result.PilotKilled)
-        out.ShowStatus(shooter.empty() ? std::string("PILOT KILLED: a shot through the open hatch")
-                                       : fmt::format("{}: PILOT KILLED through the open hatch", shooter));
+    if (result.PilotKilled && m_Sides.IsHostileToPlayer(target.Pilot.Faction)) TellOfShotPilot(hit, out);
     const char* end = result.PilotKilled ? ", PILOT KILLED" : result.MechDestroyed ? ", ENEMY DESTROYED" : "";
     if (!shooter.empty()) {
         if (notable)

@@ -548,6 +548,7 @@ TEST(SortieTest, OnlyWhoAsksForANeutralOneLocksHim) {
     game.Hold("TargetNext");
     game.Step();
     EXPECT_EQ(locked, turret);
+    EXPECT_FALSE(round.You.Mech.Eye.Tracking) << "it follows mechs only";
 }
 
 TEST(SortieTest, HitsOfWhoIsntNoticedHurtMoreOnlyOnAMission) {
@@ -696,11 +697,22 @@ TEST(SortieTest, AMissionIsAboutThoseWhoAreHostile) {
     game.Step();
     EXPECT_EQ(mission.EndReason, MissionEnd::Complete);
 
-    Hit where{.Section = MechSection::CenterTorso};
-    for (const EnemyMech* mech : round.Enemies.Mechs())
-        if (!round.Sides.IsHostileToPlayer(mech->Pilot.Faction)) where.TargetId = mech->Id;
-    round.Field.Strike({.Where = where, .Damage = 5000, .Attacker = kPlayerId}, game.Said);
-    EXPECT_EQ(game.Said.Status, "You destroyed a neutral Tide Authority mech");
+    const std::vector<EnemyMech*> mechs = round.Enemies.Mechs();
+    EnemyMech& neutral = **std::ranges::find_if(
+        mechs, [&](const EnemyMech* mech) { return !round.Sides.IsHostileToPlayer(mech->Pilot.Faction); });
+    const HatchOpening hatch = CockpitFrame(neutral.Controller.State());
+    const Hit where{.Point = hatch.Centre,
+                    .TargetId = neutral.Id,
+                    .Section = MechSection::CenterTorso,
+                    .Direction = {-hatch.Forward.x, -hatch.Forward.y, -hatch.Forward.z}};
+    for (const auto& [open, news] : {std::pair{1.0f, "PILOT KILLED: a shot through the open hatch"},
+                                     std::pair{0.0f, "You destroyed a neutral Tide Authority mech"}}) {
+        neutral.Controller.SetHatch(open);
+        round.Field.Strike({.Where = where, .Damage = 5000, .Attacker = kPlayerId}, game.Said);
+        EXPECT_EQ(game.Said.Status, news);
+        neutral.Rebuild({});
+        round.Sides.ForgetGrudges();
+    }
 }
 
 TEST(SortieTest, AGunThatAimsAtThePilotHasDetectedHim) {
