@@ -43,6 +43,10 @@ public:
         // As the renderer would give it.
         Seat.Feeds.Screens[static_cast<std::size_t>(FeedSlot::Overhead)] = {
             .Bound = true, .Texture = kRearPicture, .Live = true, .Rate = 15, .Name = "ROOF"};
+        if (!Game.Options.HitMe) return;
+        // Only runs for a picture hit him. Their missions begin in the dark: this one has begun by then.
+        Game.Step();
+        Game.Options.CapturePath = "picture.png";
     }
     ~HudStage() { ImGui::DestroyContext(); }
 
@@ -194,8 +198,6 @@ private:
     }
     /// What the application does with the words of a step.
     void Show() {
-        // Only runs for a picture hit him. Their missions would begin in the dark: this one has begun by now.
-        if (Game.Options.HitMe) Game.Options.CapturePath = "picture.png";
         Player& you = Game.Round.You;
         for (const LandedHit& hit : Game.Said.Landed) you.Hits.Mark(hit.Facing, hit.Size, hit.Damage);
         Seat.Hear(Game.Said);
