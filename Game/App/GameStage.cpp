@@ -41,6 +41,7 @@ MechInput GameStage::ReadDrive(const GameStep& step) {
     MechInput drive =
         Sortie.ReadDrive(step, [&](MechInput& input) { Seat.View.LookAround(step, you, Sortie.Field, input); });
     Seat.Cockpit.PlayCockpitBeats(step, you, drive);
+    Seat.Overlay.Answer(step.Out); // so far only his keys had an effect
     return drive;
 }
 
@@ -90,7 +91,7 @@ void GameStage::PassOn(Feedback& feedback) {
 void GameStage::ShowStatus(std::string text) {
     Feedback feedback;
     feedback.ShowStatus(std::move(text));
-    PassOn(feedback);
+    Seat.Overlay.Answer(feedback);
 }
 
 // ---- Scenes ----
@@ -135,13 +136,17 @@ void GameStage::AimAtDuel() {
 }
 
 void GameStage::Start() {
-    Seat.Overlay.ForgetNews();
+    Seat.Overlay.ForgetEnd();
     Feedback feedback;
+    SetScene(feedback);
+    PassOn(feedback);
+}
+
+void GameStage::SetScene(Feedback& feedback) {
     Sortie.Start(feedback);
     ShapeAcoustics(Sortie.Field.World);
     Briefing.Close();
     DayClock = 0;
-    PassOn(feedback);
 }
 
 void GameStage::SpawnEnemy(const Opponents::SpawnRequest& request) {
@@ -151,9 +156,11 @@ void GameStage::SpawnEnemy(const Opponents::SpawnRequest& request) {
 }
 
 void GameStage::Reset(int enemies) {
+    if (IsPlaying()) Seat.Overlay.ForgetNews(); // else there may be some for the first game
     Sortie.Enemies.Clear(Sortie.Field);
-    Start();
-    if (enemies > 0) SpawnEnemy({.Count = enemies});
+    Feedback unheard;
+    SetScene(unheard);
+    if (enemies > 0) Sortie.SpawnEnemy({.Count = enemies}, unheard);
     Sortie.You.Rearm(Sortie.Field);
     Sortie.You.DemoTriggers = {};
     Sortie.You.StopSounds();

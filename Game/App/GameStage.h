@@ -41,7 +41,7 @@ public:
     void FollowCamera(float dt, const Engine::Camera& camera, bool cut);
     /// What the rooms had to say goes to screen, pad and view, and is forgotten.
     void PassOn(Feedback& feedback);
-    /// Logs a text and shows it on the status line.
+    /// Logs what the program itself tells the player, and shows it on the status line.
     void ShowStatus(std::string text);
 
     // ---- Scenes ----
@@ -76,6 +76,7 @@ public:
 
 private:
     void AimAtDuel();
+    void SetScene(Feedback& feedback);
 
     const GameOptions& m_Options;
     Engine::InputSystem& m_Input;

@@ -139,6 +139,7 @@ void TarvekApp::ReturnToMainMenu() {
         SwitchControlProfile(m_Stage.Sortie.You.Controls.ChooseProfile(), false);
     }
     m_Stage.DayClock = 0;
+    m_Stage.Seat.Overlay.ForgetNews();
     m_Stage.Sortie.Mission.EndMission();
     m_Stage.Sortie.Enemies.Clear(m_Stage.Sortie.Field);
     m_Stage.Sortie.LoadMap(kProvingGround);

@@ -15,8 +15,12 @@
 #include <algorithm>
 
 void PlayOverlay::Hear(const Feedback& feedback) {
-    if (m_IsEnd || !(feedback.StatusSeconds > 0)) return;
-    m_IsEnd = feedback.IsEnd;
+    if (m_End.empty()) Answer(feedback);
+    if (feedback.IsEnd) m_End = feedback.Status;
+}
+
+void PlayOverlay::Answer(const Feedback& feedback) {
+    if (!(feedback.StatusSeconds > 0)) return;
     m_Status = feedback.Status;
     m_StatusSeconds = feedback.StatusSeconds;
 }
@@ -62,7 +66,7 @@ Engine::UI::Rect PlayOverlay::DrawOverlay(const GameStep& step, const Player& pl
     const Engine::UI::Rect line =
         DrawStatusLine(News(), {centre, place * context.ViewHeight}, 2 * (half - gap / 2), context, m_Texts);
     context.Scale = uiScale;
-    if (!m_IsEnd) m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
+    m_StatusSeconds = std::max(0.0f, m_StatusSeconds - step.Dt);
     return line;
 }
 

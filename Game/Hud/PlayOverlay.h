@@ -19,18 +19,20 @@ class TargetRange;
 /// What lies over the picture in play besides the HUD: the line that tells what just happened, notices and hints.
 class PlayOverlay {
 public:
-    /// Shows what a step had to say.
+    /// Shows what a step had to say. After the player's end only the line that names it stays.
     void Hear(const Feedback& feedback);
+    /// Shows what the player's own keys were answered, for a while also over that line.
+    void Answer(const Feedback& feedback);
     /// What the status line reads.
-    const std::string& News() const { return m_StatusSeconds > 0 ? m_Status : Banner; }
+    const std::string& News() const { return m_StatusSeconds > 0 ? m_Status : m_End.empty() ? Banner : m_End; }
     /// What was said belongs to the game that has ended.
     void ForgetNews() {
         m_StatusSeconds = 0;
-        m_IsEnd = false;
+        m_End.clear();
     }
     /// The player lives: the line that named his end makes way.
     void ForgetEnd() {
-        if (m_IsEnd) ForgetNews();
+        if (!m_End.empty()) ForgetNews();
     }
     /// Tells that the Classic controls are unlocked.
     void ShowUnlockBanner() { m_UnlockBanner = 5; }
@@ -57,7 +59,7 @@ public:
 private:
     std::string m_Status;
     float m_StatusSeconds = 0;
-    bool m_IsEnd = false;     ///< The line names what ended the player, and stays.
+    std::string m_End;        ///< Names what ended the player.
     float m_UnlockBanner = 0; ///< Seconds left.
     Engine::UI::TextCache m_Texts;
 };

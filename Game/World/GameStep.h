@@ -27,7 +27,7 @@ public:
     void ShowStatus(std::string text, float seconds = 2.5f);
     /// Shows it without a word in the log.
     void Show(std::string text, float seconds);
-    /// Names the blow that ended the player: nothing covers it.
+    /// Names the blow that ended the player: no other news covers it.
     void ShowEnd(std::string text);
     void Rumble(const PadRumble& rumble) { Rumbles.push_back(rumble); }
     /// Shakes the view by 0..1.

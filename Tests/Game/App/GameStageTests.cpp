@@ -157,7 +157,7 @@ TEST(GameStage, WhatEndedThePlayerStaysToBeRead) {
         game.Stage.Sortie.Field.Strike(
             {.Where = where, .Damage = damage, .Weapon = &gun, .Attacker = kFirstEnemyId, .From = {100, 0, 0}},
             feedback);
-        feedback.Show("Cannon hit the enemy", 2); // his last shells are still on their way
+        feedback.Show("Cannon hit the enemy", 2); // his last shells are still on their way, and the others fight on
         game.Stage.PassOn(feedback);
     };
     strike(40);
@@ -166,11 +166,23 @@ TEST(GameStage, WhatEndedThePlayerStaysToBeRead) {
     const std::string end = news();
     EXPECT_TRUE(end.ends_with("YOUR MECH IS DESTROYED")) << end;
     strike(40);
-    game.Stage.ShowStatus("Wingman 1: They got you");
     EXPECT_EQ(news(), end);
     game.You.Repair();
-    game.Stage.ShowStatus("Repaired");
-    EXPECT_EQ(news(), "Repaired");
+    strike(40);
+    EXPECT_EQ(news(), "Cannon hit the enemy");
+    strike(5000);
+    game.Stage.Briefing.Open(BriefingMode::Debrief, game.Stage.Sortie, game.Stage.Seat, "");
+    EXPECT_EQ(news(), "") << "that has more to tell";
+}
+
+TEST(GameStage, OnlyWhatThePlayerIsToldReachesHisFirstGame) {
+    PlayedStage game({});
+    game.Stage.Lobby.ReturnToMenu();
+    game.Stage.ShowStatus("New graphics card");
+    for (const int enemies : {3, 0}) game.Stage.Reset(enemies); // the demo's, and the scene behind the menu
+    game.Stage.Lobby.Finish();
+    game.Stage.Start();
+    EXPECT_EQ(game.Stage.Seat.Overlay.News(), "New graphics card");
 }
 
 TEST(GameStage, AFilmOfTwoSidesHasBothInThePicture) {

@@ -219,6 +219,7 @@ TEST(PlayedGame, WhatThePlayerChoosesIsInPlayAndThereAtTheNextStart) {
         EXPECT_NE(game.TextOf("hint").find("1,234 pts"), std::string::npos) << game.TextOf("hint");
         EXPECT_EQ(game.Card(), "Other card");
         ExpectChoices(game);
+        EXPECT_TRUE(game.Stage().Seat.Overlay.News().starts_with("New graphics card"));
         game.Press(Platform::VK_ESCAPE);
         game.Click("report");
         EXPECT_TRUE(game.Reports());
@@ -335,6 +336,20 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         EXPECT_FALSE(game.Stage().Briefing.IsOpen()) << "that was another game";
         EXPECT_TRUE(game.Stage().Seat.Overlay.News().empty() && sortie.You.Hits.Incoming.empty());
         EXPECT_TRUE(view.InCockpit()) << "as he left it, whatever the title showed";
+
+        // Here nobody tells him how it ended.
+        const PlayOverlay& overlay = game.Stage().Seat.Overlay;
+        Feedback feedback;
+        const Hit where{.TargetId = kPlayerId, .Section = MechSection::CenterTorso};
+        sortie.Field.Strike({.Where = where, .Damage = 5000, .Attacker = kFirstEnemyId}, feedback);
+        game.Stage().PassOn(feedback);
+        const std::string end = overlay.News();
+        game.Press(Platform::VK_F1 + 7);
+        EXPECT_EQ(overlay.News(), "Static dummies: front") << "his keys still answer";
+        EXPECT_TRUE(game.WaitFor([&] { return overlay.News() == end; }, 3));
+        game.Press(Platform::VK_F1 + 6);
+        EXPECT_EQ(overlay.News(), "Dummies reset, your mech repaired");
+
         EXPECT_EQ(game.Settings().ControlProfile, "") << "a mission's are no choice";
         const int texts = game.Ui().GetContext().TextRevision;
         game.Press(kOtherControls);
