@@ -17,7 +17,7 @@ constexpr float kAvoidSeconds = 20, kAvoidMeters = 6;
 constexpr std::size_t kMostGivenUp = 8;
 constexpr float kNearestShot = 20;   ///< To the threat, wherever he steps for a shot.
 constexpr float kOffMesh = 3;        ///< What he would move a spot to reach it.
-constexpr float kFirepowerScore = 6; ///< At a corner one arm peeks out: better the one with the heavier gun.
+constexpr float kSameScore = 0.001f; ///< Rounding must not choose between two spots.
 
 /// Whether a teammate stands there, or is on his way.
 bool IsTaken(const PilotFrame& now, const XMFLOAT3& spot) {
@@ -64,15 +64,12 @@ CoverSpot JudgeSpot(const PilotSelf& self, const PilotWorld& world, const PilotT
     if (!LineClear(world.Collision, head, Above(threat.Position, 0.9f * threat.Height), 0.2f)) return cover;
 
     const float range = GroundDistance(spot, threat.Position);
-    float all = 0;
     const XMFLOAT3 body = Above(threat.Position, kMechBody * threat.Height / 12);
     for (const int arm : {MechSection::LeftArm, MechSection::RightArm}) {
-        float power = 0;
-        for (const WeaponMount& mount : self.Weapons.Mounts)
-            if (mount.Slot == arm && IsUsableGun(mount) && mount.Def.Range >= range)
-                power += mount.Def.Damage / std::max(0.1f, mount.Def.CooldownSeconds);
-        if (power <= 0) continue;
-        all += power;
+        if (std::ranges::none_of(self.Weapons.Mounts, [&](const WeaponMount& mount) {
+                return mount.Slot == arm && IsUsableGun(mount) && mount.Def.Range >= range;
+            }))
+            continue;
         const float side = arm == MechSection::LeftArm ? -3.1f : 3.1f;
         const XMFLOAT3 muzzle = Above(Offset(spot, toThreat, 3.3f * scale, side * scale), 8.2f * scale - drop);
         if (world.Collision) {
@@ -82,9 +79,8 @@ CoverSpot JudgeSpot(const PilotSelf& self, const PilotWorld& world, const PilotT
             if (hit && hit->Collider != threat.Collider && !world.IsTarget(hit->Collider)) continue;
         }
         cover.ArmShot = true;
-        cover.Firepower += power;
+        break;
     }
-    cover.Firepower /= std::max(0.1f, all);
     return cover;
 }
 
@@ -115,7 +111,7 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
         if (hides == 0 || (firingSpot && (!cover.ArmShot || EndangersMate(now, threat, *spot)))) return;
         float score;
         if (firingSpot)
-            score = hides - std::abs(range - tuning.PreferredRange) * 0.01f + kFirepowerScore * cover.Firepower;
+            score = hides - std::abs(range - tuning.PreferredRange) * 0.01f;
         else
             score = (cover.BodyHidden && cover.LegsHidden ? 40 : cover.EyeHidden ? 6 + hides : hides) + 0.02f * range;
 
@@ -127,7 +123,7 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
         if (world.Squad)
             for (const XMFLOAT3& mate : world.Squad->Mates)
                 score -= 0.5f * std::max(0.0f, world.Squad->Spacing - GroundDistance(mate, *spot));
-        if (!best || score > bestScore) {
+        if (!best || score > bestScore + kSameScore) {
             best = spot;
             bestScore = score;
         }
@@ -146,9 +142,11 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
         const float depth = std::abs(along.X) * halfX + std::abs(along.Z) * halfZ + clearance + 1;
         const float width = std::abs(along.Z) * halfX + std::abs(along.X) * halfZ;
         consider(Offset(centre, heading, depth, 0));
+        // At a corner only one arm peeks out. Of two that are equally good the first counts: the one on his right,
+        // where all mechs carry their heavier gun.
         for (const float side : {width / 2, width - 0.6f * radius - 0.5f, width, width + 0.7f * clearance}) {
-            consider(Offset(centre, heading, depth, side));
             consider(Offset(centre, heading, depth, -side));
+            consider(Offset(centre, heading, depth, side));
         }
     });
     return best;

@@ -6,7 +6,6 @@
 struct CoverSpot {
     bool LegsHidden = false, BodyHidden = false, EyeHidden = false;
     bool ArmShot = false; ///< A gun arm has a free line to the threat.
-    float Firepower = 0;  ///< The share of the arms' damage per second that has one.
 
     bool HidesAll() const { return LegsHidden && BodyHidden && EyeHidden; }
     int Hides() const { return 2 * BodyHidden + LegsHidden + EyeHidden; }

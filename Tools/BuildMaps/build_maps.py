@@ -110,7 +110,7 @@ def proving_ground(rain=False, targets=True):
 
     # Where enemies start: walls that hide the legs, and taller ones beside them.
     scene.cover("Cover wall west", -94, line + 232, (16, 6.5, 4))
-    scene.cover("Cover wall east", 88, line + 222, (16, 6.5, 4))
+    scene.cover("Cover wall east", 93, line + 214, (16, 6.5, 4))
     scene.building("Range office west", -132, line + 262, (14, 12, 12), BRICK)
     scene.building("Range office east", 134, line + 256, (14, 12, 12), BRICK)
     for x, z in ((-70, 196), (-118, 205), (62, 262), (116, 200)):
