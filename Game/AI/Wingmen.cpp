@@ -54,7 +54,8 @@ bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leade
         return action && action->IsPressed();
     };
     SquadOrderRadial::Input input{.Dt = step.Dt};
-    if (const auto* hold = find("OrderRadial")) input.Held = hold->IsDown();
+    if (RadialShut) Radial = {};
+    if (const auto* hold = find("OrderRadial")) input.Held = hold->IsDown() && !RadialShut;
     for (const char* name : {"OrderPick", "Drive"})
         if (const auto* stick = find(name)) {
             input.StickX = Limit(input.StickX + stick->ValueX(), -1, 1);

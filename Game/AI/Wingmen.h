@@ -43,7 +43,8 @@ public:
 
     WingmanSquad Squad;
     SquadOrderRadial Radial;
-    int Lost = 0; ///< Since the mission began.
+    bool RadialShut = false; ///< Its button was pressed for something else, and has to come up first.
+    int Lost = 0;            ///< Since the mission began.
 
 private:
     std::vector<HostileContact> ListHostiles(const WingmenLeader& leader, const Battlefield& battlefield) const;

@@ -88,7 +88,10 @@ void TarvekApp::UpdateLobby(float dt) {
 
 void TarvekApp::UpdateControls(const GameStep& step) {
     m_Stage.Mouse.Update(m_Input.GetAction("CaptureMouse"), m_Devices, !step.Scripted);
-    if (!m_Window->IsFocused()) m_Stage.Sortie.Wingmen.Radial.Consumed = true; // Alt+Tab is no order
+    // Alt+Tab is no order, nor is an Alt that is still down when the window gets the focus.
+    bool& isShut = m_Stage.Sortie.Wingmen.RadialShut;
+    const Engine::InputAction* orders = m_Input.FindAction("OrderRadial");
+    isShut = !m_Window->IsFocused() || (isShut && orders && orders->Down);
     if (!m_Input.GetAction("ControlProfile").IsPressed()) return;
     // A mission of the campaign comes with the controls that it needs.
     const CampaignRun& campaign = m_Menus.Campaign;

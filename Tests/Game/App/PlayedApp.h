@@ -61,6 +61,15 @@ public:
         Post(Platform::WM_KEYUP, static_cast<std::uintptr_t>(key));
         Frames(1);
     }
+    /// Goes to another window while a key is down, and comes back before it is let go.
+    void PressAcrossWindows(int key) {
+        Post(Platform::WM_KEYDOWN, static_cast<std::uintptr_t>(key));
+        Frames(1);
+        Post(Platform::WM_KILLFOCUS);
+        Frames(2);
+        Post(Platform::WM_SETFOCUS);
+        Press(key);
+    }
     /// Moves the mouse by so many counts in each frame.
     void MoveMouse(float x, float y, int frames) {
         for (; frames > 0; --frames) {

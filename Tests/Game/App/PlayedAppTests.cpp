@@ -309,6 +309,7 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         for (int attempt = 0; attempt < 2; ++attempt) {
             Launch(game);
             ASSERT_TRUE(game.Menus().Campaign.Running);
+            EXPECT_NE(game.Stage().Seat.Overlay.News().find("Controls: "), std::string::npos) << "not the player's own";
             EXPECT_EQ(view.GetProfileTuning().Distance, profiles.CurrentProfile()->Camera.Distance);
             game.Press('V');
             game.Frames(30); // a mech that stands
@@ -323,6 +324,19 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         game.Press('T');
         game.Frames(15);
         EXPECT_EQ(game.HandWork, "CycleSensors");
+        const std::optional<SquadCommand>& order = sortie.Wingmen.Squad.LastCommand;
+        game.PressAcrossWindows(Platform::VK_MENU);
+        EXPECT_FALSE(order) << "Alt+Tab is none";
+        game.Press(Platform::VK_MENU);
+        EXPECT_TRUE(order);
+        EXPECT_EQ(game.Settings().ControlProfile, "") << "a mission's are no choice";
+        game.Press(Platform::VK_ESCAPE);
+        game.Click("options");
+        MoveOptions(game, TabControls, {"opt.controlProfile"}, Platform::VK_LEFT);
+        EXPECT_EQ(game.Settings().ControlProfile, profiles.CurrentProfile()->Id) << "unless he takes them himself";
+        MoveOptions(game, TabControls, {"opt.controlProfile"});
+        EXPECT_EQ(game.Settings().ControlProfile, "Classic") << "for afterwards";
+        for (int menu = 0; menu < 2; ++menu) game.Press(Platform::VK_ESCAPE);
         EXPECT_TRUE(view.InCockpit());
         game.Stage().ShowStatus("Hit");
         sortie.You.Hits.Add(MechFacing::Front, 0);
@@ -350,7 +364,6 @@ TEST(PlayedGame, ALostMissionIsThreeKeysFromItsNextTry) {
         game.Press(Platform::VK_F1 + 6);
         EXPECT_EQ(overlay.News(), "Dummies reset, your mech repaired");
 
-        EXPECT_EQ(game.Settings().ControlProfile, "") << "a mission's are no choice";
         const int texts = game.Ui().GetContext().TextRevision;
         game.Press(kOtherControls);
         EXPECT_NE(game.Ui().GetContext().TextRevision, texts) << "they name other keys";

@@ -1141,6 +1141,19 @@ TEST(SortieTest, HandsThatPickAnOrderMoveNothingElse) {
     hold({}, 0);
     hold({PadUp}, 0);
     EXPECT_NE(sensitivity, before);
+
+    // A tap of Alt repeats the last order, but Alt+Enter is the window's.
+    ASSERT_TRUE(game.Input.LoadBindingsFile(Engine::FindAssetPath("Input/Engine.json")));
+    Player& you = game.Round.You;
+    for (const char* profile : {"KF-Faithful", "KF-Modern"}) {
+        you.SwitchControlProfile(you.Controls.Profiles.Find(profile), game.Input, true, game.Round.Field);
+        for (const auto& [keys, gives] : {std::pair{"Alt", true}, {"Alt Enter", false}}) {
+            game.Round.Wingmen.Squad.LastCommand.reset();
+            game.Play(Hands(keys), 0.1f);
+            game.Step();
+            EXPECT_EQ(game.Round.Wingmen.Squad.LastCommand.has_value(), gives) << profile << ": " << keys;
+        }
+    }
 }
 
 TEST(SortieTest, EveryMechFallsSilentWithTheGame) {
