@@ -237,11 +237,8 @@ void InputSystem::UpdateAction(InputAction& action, const InputState& state, boo
 
 std::string InputSystem::BindingText(std::string_view name, bool pad) const {
     const InputAction* action = FindAction(name);
+    if (!action) return "-";
     const bool playStation = PadLabelStyle == PadStyle::PlayStation;
-    if (!action) {
-        const std::optional<InputBinding> fixed = ParseBindingText(name);
-        return fixed && fixed->IsPad() ? BindingDisplayName(*fixed, playStation) : "-";
-    }
 
     // Up, left, down and right, each by its first binding.
     std::array<std::string, 4> parts;
@@ -279,6 +276,13 @@ std::string InputSystem::BindingText(std::string_view name, bool pad) const {
     return result.empty() ? "-" : result;
 }
 
+std::string InputSystem::KeyLabel(std::string_view name) const {
+    if (!FindAction(name))
+        if (const std::optional<InputBinding> fixed = ParseBindingText(name); fixed && fixed->IsPad())
+            return BindingDisplayName(*fixed, PadLabelStyle == PadStyle::PlayStation);
+    return BindingText(name, UsingPad);
+}
+
 std::string InputSystem::PromptText(const std::vector<std::pair<std::string, std::string>>& prompts) const {
     std::string result;
     for (const auto& [action, label] : prompts) {
@@ -296,7 +300,7 @@ std::string InputSystem::PromptText(std::string_view text) const {
         const std::size_t close = open == std::string_view::npos ? open : text.find('>', open);
         if (close == std::string_view::npos) return result.append(text);
         const std::size_t name = open + kOpen.size();
-        result.append(text.substr(0, open)).append(BindingText(text.substr(name, close - name), UsingPad));
+        result.append(text.substr(0, open)).append(KeyLabel(text.substr(name, close - name)));
         text.remove_prefix(close + 1);
     }
 }

@@ -94,9 +94,11 @@ public:
 
     // ---- Texts ----
 
-    /// The action's keys (or pad controls) for the player, such as "WASD"; "-" when it has none. What no action moves
-    /// goes by the name of bindings files: "Pad.LeftShoulder" gives "LB" or "L1".
+    /// The action's keys (or pad controls) for the player, such as "WASD"; "-" when it has none.
     std::string BindingText(std::string_view action, bool pad) const;
+    /// What "<key=Fire>" in a text becomes for the device in use. Pad controls that no action moves go by their names
+    /// in bindings files: "<key=Pad.LeftShoulder>" is "LB" or "L1".
+    std::string KeyLabel(std::string_view name) const;
     /// For the device in use: "[E] Enter   [F] Fire" for pairs of action and label.
     std::string PromptText(const std::vector<std::pair<std::string, std::string>>& prompts) const;
     /// The text with each "<key=Action>" replaced by that action's binding for the device in use.

@@ -43,7 +43,7 @@ System::System(Output& output, Platform::Window* window, UiFolders folders)
       m_Folders(std::move(folders)) {
     m_Context.Hooks.FindColor = [this](std::string_view name) { return m_Theme.Color(name); };
     m_Context.Hooks.KeyLabel = [this](std::string_view action) {
-        return m_Input ? m_Input->BindingText(action, m_Input->UsingPad) : std::string(action);
+        return m_Input ? m_Input->KeyLabel(action) : std::string(action);
     };
     m_Context.PlaySound = [this](std::string_view sound) {
         if (PlaySound) PlaySound(sound);

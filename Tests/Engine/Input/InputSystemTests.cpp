@@ -222,6 +222,7 @@ TEST_F(InputSystemTest, DescribesBindingsForTheDeviceInUse) {
     State.LastPadStyle = PadStyle::PlayStation;
     Step();
     EXPECT_EQ(Input.PromptText("<key=Fire> <key=Pad.LeftShoulder>"), "R2 L1");
+    EXPECT_EQ(Input.BindingText("Pad.LeftShoulder", true), "-") << "no action";
 }
 
 TEST_F(InputSystemTest, FindsActionsThatShareABinding) {
