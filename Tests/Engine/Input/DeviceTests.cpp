@@ -234,9 +234,10 @@ TEST_F(MainWindow, HandsMessagesOnButNotTheBeep) {
     });
     window.GetHandle()->Send(WM_SYSCHAR, 13);
     window.GetHandle()->Send(WM_CHAR, 'a');
+    window.GetHandle()->Send(WM_SYSKEYUP, VK_MENU);
     EXPECT_EQ(window.GetHandle()->Send(WM_CLOSE), 1) << "consumed: the window stays";
     EXPECT_NE(window.GetHandle(), nullptr);
-    EXPECT_EQ(seen, (std::vector<std::uint32_t>{WM_CHAR, WM_CLOSE}));
+    EXPECT_EQ(seen, (std::vector<std::uint32_t>{WM_CHAR, WM_SYSKEYUP, WM_CLOSE}));
 }
 
 } // namespace
