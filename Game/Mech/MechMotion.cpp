@@ -197,7 +197,9 @@ void MechController::MoveAndCollide(float dt, std::span<const Aabb> obstacles, f
 
     if (!PushVelocity.IsZero()) {
         const float left = std::exp(-4.0f * dt);
-        move(PushVelocity * ((1.0f - left) * 0.25f));
+        const GroundVector step = PushVelocity * ((1.0f - left) * 0.25f);
+        move(step);
+        if (Destroyed) DriftDistance += step.Length(); // the legs of a wreck take no steps
         PushVelocity = PushVelocity * left;
         if (PushVelocity.Length() < 0.02f) PushVelocity = {};
     }

@@ -133,7 +133,7 @@ struct MechState {
     bool Boosting = false;
     float BoostAmount = 0;
     float DriftSeconds = 0.3f;
-    float DriftDistance = 0; ///< Drifted this frame.
+    float DriftDistance = 0; ///< Gone this frame without the legs.
 
     // Flight.
     bool Airborne = false;

@@ -265,8 +265,9 @@ void MechSoundDirector::PlayImpacts(std::span<const ShotImpact> impacts) {
 
 void MechSoundDirector::PlayPassingShells(float dt, const WeaponSystem& weapons) {
     constexpr float kNear = 14, kLongestFlight = 6; // metres, seconds
-    // Shells start with the next frame and fly in steps: their hits must be known before they could be heard passing.
-    constexpr float kStep = Engine::ProjectileSystem::kStepSeconds;
+    // A hit must be known before the shell could be heard passing: it starts with the next frame, and may strike the
+    // mech that the camera follows just after it has passed the camera.
+    constexpr float kPatience = 0.05f;
     Engine::SoundSystem* system = FindSystem();
     if (!system) return;
     const XMFLOAT3& ears = system->Spatial().Listener.Position;
@@ -279,7 +280,7 @@ void MechSoundDirector::PlayPassingShells(float dt, const WeaponSystem& weapons)
         if (seconds <= 0 || seconds > kLongestFlight || Engine::Length(nearest - ears) > kNear) continue;
         const auto& isBlocked = system->Spatial().IsBlocked;
         if (!isBlocked || !isBlocked(shot.Position, nearest))
-            m_PassingShells.push_back({nearest, seconds + dt + kStep, shot.Shell});
+            m_PassingShells.push_back({nearest, seconds + dt + kPatience, shot.Shell});
     }
     // One that strikes something flies no farther.
     for (const ShotImpact& impact : weapons.Impacts)

@@ -387,6 +387,12 @@ void ParticleEffectInstance::Emit(const ParticleEmitter& emitter, ParticleEmitte
 void ParticleEffectInstance::DispatchSubEmitters(const ParticleEffect& effect) {
     int budget = kSubEmitterBudget;
     std::vector<ParticleEventRecord> events;
+    struct Target {
+        const SubEmitter& Sub;
+        const ParticleEmitter& Emitter;
+        ParticleEmitterState& State;
+    };
+    std::vector<Target> targets;
     for (int pass = 0; pass < kSubEmitterPasses; ++pass) {
         bool anyEvents = false;
         for (std::size_t source = 0; source < EmitterStates.size(); ++source) {
@@ -394,11 +400,16 @@ void ParticleEffectInstance::DispatchSubEmitters(const ParticleEffect& effect) {
             anyEvents = true;
             events.clear();
             events.swap(EmitterStates[source].Events);
+            targets.clear();
+            for (const SubEmitter& sub : effect.Emitters[source].SubEmitters) {
+                const auto target = std::ranges::find(effect.Emitters, sub.Emitter, &ParticleEmitter::Name);
+                if (target == effect.Emitters.end() || !target->Enabled || sub.Count <= 0) continue;
+                const auto index = static_cast<std::size_t>(target - effect.Emitters.begin());
+                targets.push_back({sub, *target, EmitterStates[index]});
+            }
             for (const ParticleEventRecord& event : events) {
-                for (const SubEmitter& sub : effect.Emitters[source].SubEmitters) {
-                    if (sub.Event != event.Kind || sub.Count <= 0) continue;
-                    const auto target = std::ranges::find(effect.Emitters, sub.Emitter, &ParticleEmitter::Name);
-                    if (target == effect.Emitters.end() || !target->Enabled) continue;
+                for (const auto& [sub, target, state] : targets) {
+                    if (sub.Event != event.Kind) continue;
                     if (sub.Chance < 1 && !(Draw(EmitterStates[source].Random) < sub.Chance)) continue;
                     if (event.Generation > kLastSpawningGeneration || budget <= 0) {
                         SubDropped = SaturatingAdd(SubDropped, sub.Count);
@@ -406,9 +417,7 @@ void ParticleEffectInstance::DispatchSubEmitters(const ParticleEffect& effect) {
                     }
                     const int count = std::min(budget, sub.Count);
                     SubDropped = SaturatingAdd(SubDropped, sub.Count - count);
-                    ParticleEmitterState& state =
-                        EmitterStates[static_cast<std::size_t>(target - effect.Emitters.begin())];
-                    const int added = Spawn(*target, state, event.Position, count, event.Velocity * sub.InheritVelocity,
+                    const int added = Spawn(target, state, event.Position, count, event.Velocity * sub.InheritVelocity,
                                             static_cast<std::uint8_t>(event.Generation + 1));
                     budget -= added;
                     SubEmitted += added;

@@ -287,6 +287,14 @@ TEST(MechDrive, DashHopPushAndHold) {
     field.Mech.Push(2, 0, -3);
     field.Run(3);
     EXPECT_NEAR(field.Mech.State().Position.z, -2, 0.02f);
+    for (const bool wreck : {false, true}) {
+        ChangeMech(field.Mech, [&](MechState& state) { state.Destroyed = wreck; });
+        field.Footsteps = 0;
+        field.Mech.Push(20, 0, 1);
+        field.Run(3);
+        EXPECT_EQ(field.Footsteps > 0, !wreck);
+    }
+    ChangeMech(field.Mech, [](MechState& state) { state.Destroyed = false; });
 
     field.Run(kFrame, {.SpeedMode = true, .JumpSpeed = 5});
     EXPECT_TRUE(field.Mech.State().Airborne);

@@ -44,8 +44,8 @@ TEST(MechSoundDirector, LetsShellsBeHeardThatNarrowlyMissTheListener) {
 TEST(MechSoundDirector, AShellThatHitsIsntHeardFlyingPast) {
     for (const float frames : {25.0f, 60.0f, 144.0f}) {
         Engine::SoundSystem system(48000, 8);
-        TargetMech you(7, {0, 0, 300}, 180);
-        system.Spatial().SetListener({0, 10, 300}, {0, 0, -1}, {0, 1, 0});
+        TargetMech you(7, {0, 0, 300}, 0);
+        system.Spatial().SetListener({0, 14, 282}, {0, 0, 1}, {0, 1, 0}); // behind him
         Shooter shooter;
         shooter.Weapons.Heat = nullptr;
         shooter.Arm(LoadMount("MachineGun", MechSection::RightArm, 1));
