@@ -8,6 +8,7 @@
 #include <X11/Xlib.h>
 
 #include <cmath>
+#include <csignal>
 #include <cstdlib>
 #include <string_view>
 
@@ -156,8 +157,7 @@ void HandleEvent(const SDL_Event& event) {
         HandleDisplayChange();
         break;
     case SDL_QUIT:
-        // The display is gone.
-        ForEachWindow([](SdlWindow& window) { PostMessage(window, WM_CLOSE); });
+        std::raise(SIGHUP); // The display is gone: a logout.
         break;
     case SDL_KEYDOWN:
     case SDL_KEYUP:

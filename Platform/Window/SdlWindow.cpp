@@ -46,6 +46,7 @@ void SdlWindow::Close() {
 
 void SdlWindow::Show(bool activate) {
     if (!m_Sdl) return;
+    m_Watched = activate;
     SDL_SetHint(SDL_HINT_WINDOW_NO_ACTIVATION_WHEN_SHOWN, activate ? "0" : "1");
     SDL_ShowWindow(m_Sdl);
     // The window manager places the window and says how wide its frame is.
@@ -88,7 +89,7 @@ void SdlWindow::SetClientArea(const Rect& area) {
 
 ShowState SdlWindow::GetShowState() const {
     const std::uint32_t flags = m_Sdl ? SDL_GetWindowFlags(m_Sdl) : 0;
-    if (flags & SDL_WINDOW_MINIMIZED) return ShowState::Minimized;
+    if (flags & SDL_WINDOW_MINIMIZED || (m_Watched && m_Wayland && m_Wayland->IsHidden())) return ShowState::Minimized;
     return flags & SDL_WINDOW_MAXIMIZED && !m_Fullscreen ? ShowState::Maximized : ShowState::Normal;
 }
 
@@ -151,6 +152,7 @@ void SdlWindow::HandleOutsideChange() {
 }
 
 void SdlWindow::Tick() {
+    if (m_Wayland) TellChanges(); // nothing else tells that it is hidden
     if (m_Dragging && Clock::now() - m_LastDrag >= kDragRest) {
         m_Dragging = false;
         Send(WM_EXITSIZEMOVE);

@@ -58,6 +58,7 @@ private:
     SDL_Window* m_Sdl = nullptr;
     bool m_RawMouse = false, m_Fullscreen = false;
     bool m_Presented = false;
+    bool m_Watched = false; ///< Somebody plays: what runs by itself goes on behind other windows, and at night.
     std::unique_ptr<WaylandPicture> m_Wayland; ///< none on other displays
 
     Rect m_Told, m_Normal; ///< client areas

@@ -39,6 +39,7 @@ std::unique_ptr<WaylandPicture> WaylandPicture::Create(SDL_Window* window) {
 }
 
 WaylandPicture::~WaylandPicture() {
+    if (m_Question) wl_callback_destroy(m_Question);
     for (Buffer& buffer : m_Buffers) Free(buffer);
     if (m_Shm) wl_shm_destroy(m_Shm);
     wl_event_queue_destroy(m_Queue);
@@ -93,9 +94,22 @@ void WaylandPicture::Show() {
     m_Next->Busy = true;
     wl_surface_attach(m_Surface, m_Next->Proxy, 0, 0);
     wl_surface_damage(m_Surface, 0, 0, INT32_MAX, INT32_MAX);
+    if (!m_Question) {
+        m_Question = wl_surface_frame(m_Surface);
+        m_Asked = std::chrono::steady_clock::now();
+        static constexpr wl_callback_listener kListener{[](void* question, wl_callback* answer, std::uint32_t) {
+            wl_callback_destroy(answer);
+            *static_cast<wl_callback**>(question) = nullptr;
+        }};
+        wl_callback_add_listener(m_Question, &kListener, &m_Question);
+    }
     wl_surface_commit(m_Surface);
     wl_display_flush(m_Display);
     m_Next = nullptr;
+}
+
+bool WaylandPicture::IsHidden() const {
+    return m_Question && std::chrono::steady_clock::now() - m_Asked > std::chrono::seconds(1);
 }
 
 } // namespace Platform

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstddef>
 #include <memory>
 
 struct SDL_Surface;
 struct SDL_Window;
 struct wl_buffer;
+struct wl_callback;
 struct wl_display;
 struct wl_event_queue;
 struct wl_shm;
@@ -26,6 +28,8 @@ public:
     SDL_Surface* Begin(int width, int height);
     /// Hands over the picture that was begun last.
     void Show();
+    /// For a while the compositor has had no use for another picture: the window is minimised, covered or elsewhere.
+    bool IsHidden() const;
 
 private:
     struct Buffer {
@@ -46,6 +50,9 @@ private:
     wl_shm* m_Shm = nullptr;
     std::array<Buffer, 3> m_Buffers;
     Buffer* m_Next = nullptr; ///< the one begun
+
+    wl_callback* m_Question = nullptr; ///< whether the compositor wants another picture; null once it does
+    std::chrono::steady_clock::time_point m_Asked;
 };
 
 } // namespace Platform
