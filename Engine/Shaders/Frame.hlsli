@@ -20,6 +20,9 @@ float3 ViewRay(float2 uv) {
     return world.xyz / world.w - CameraPosition;
 }
 
+// Whether a pixel with a surface at that distance, 0 for the sky, lies in what BackdropLight shades.
+bool IsBackdrop(float depth) { return depth <= 0 || depth > BackdropDistance; }
+
 // A number 0..1 for a pixel that looks random beside its neighbours and changes from frame to frame.
 float PixelNoise(float2 pixel, uint frame) {
     pixel += 5.588238 * float(frame & 63);

@@ -163,9 +163,9 @@ FRAME_CONSTANTS {
     float3 SkyRim; // the horizon where it doesn't glow
     float SunDiscEdge; // cosine of the disc's radius
     float3 SkyGlowingRim;
-    float SkyUnused0;
+    float BackdropLight; // how much is seen of what lies beyond a distance
     float3 SkyGlow; // around the sun
-    float SkyUnused1;
+    float BackdropDistance;
 };
 
 // Bits of RayTracingFlags.

@@ -90,7 +90,7 @@ void CockpitControlState::Update(const CockpitInputs& inputs, ControlDeflections
     HandOut(controls);
     LetGo(dt, controls);
     for (int hand = 0; hand < 2; ++hand) StepHand(hand, inputs, dt, controls);
-    StepFeet(inputs, dt, controls);
+    StepFeet(inputs.Dead ? CockpitInputs{} : inputs, dt, controls);
     StepBody(inputs, dt, controls);
     m_Last = inputs;
     m_Started = true;

@@ -98,8 +98,8 @@ void PlayerCockpit::Hear(const Feedback& feedback) {
 
 void PlayerCockpit::Update(const GameStep& step, Player& player, const PlayerView& view, const MechInput& drive) {
     m_Clock += step.Dt;
-    MoveSticks(step, player, drive);
-    UpdateGrips(step, player.Mech.Class().Name);
+    MoveSticks(step, player, player.Mech.Health.IsDestroyed() ? MechInput{} : drive);
+    UpdateGrips(step, player);
     UpdateCockpitActions(step, player, view, drive);
     for (const ControlEvent& event : Hands.Events()) {
         LogEvent(event);
@@ -113,7 +113,7 @@ void PlayerCockpit::MoveSticks(const GameStep& step, const Player& player, const
     // As the player's thumb holds it, whatever the stick's share in the aim.
     const auto thumb = [&](std::string_view name, int side) {
         const Engine::InputAction* action = step.Input.FindAction(name);
-        if (!action) return DirectX::XMFLOAT2();
+        if (!action || player.Mech.Health.IsDestroyed()) return DirectX::XMFLOAT2();
         DirectX::XMFLOAT2 value{action->ValueX(), action->ValueY()};
         for (const Engine::InputBinding& binding : action->Bindings)
             if (binding.Type == Engine::BindingType::PadStick && binding.Code == side) {
@@ -142,7 +142,8 @@ void PlayerCockpit::MoveSticks(const GameStep& step, const Player& player, const
                      .Dt = step.Dt});
 }
 
-void PlayerCockpit::UpdateGrips(const GameStep& step, std::string_view unit) {
+void PlayerCockpit::UpdateGrips(const GameStep& step, const Player& player) {
+    const std::string_view unit = player.Mech.Class().Name;
     const CockpitDef& cockpit = CockpitFor(unit);
     if (std::string key = fmt::format("{}|{}|{}", unit, cockpit.Grips, GripStyle); key != m_GripKey) {
         m_GripKey = std::move(key);
@@ -161,7 +162,7 @@ void PlayerCockpit::UpdateGrips(const GameStep& step, std::string_view unit) {
         const Engine::InputAction* action = step.Input.FindAction(name);
         if (!action || action->Bindings.empty() || !action->Active) continue;
         if (std::ranges::find(m_LiveActions, name) == m_LiveActions.end()) m_LiveActions.push_back(name);
-        m_Held[i] = action->IsDown();
+        m_Held[i] = action->IsDown() && !player.Mech.Health.IsDestroyed();
     }
     GripButtonPresses(Controls, m_Bindings, m_Held, SharedGripSet().Tuning, step.Dt);
 }

@@ -69,7 +69,7 @@ private:
     SeatedPilot SeatPilot(const ChaseCamera& camera) const;
     void PlayBeat(std::string_view beat, const GameStep& step, Player& player, MechInput& drive);
     void MoveSticks(const GameStep& step, const Player& player, const MechInput& drive);
-    void UpdateGrips(const GameStep& step, std::string_view unit);
+    void UpdateGrips(const GameStep& step, const Player& player);
     void UpdateCockpitActions(const GameStep& step, const Player& player, const PlayerView& view,
                               const MechInput& drive);
 

@@ -60,7 +60,7 @@ ScreenPanel ScreenPanel::Refined(float times) const {
 // ---- Binding a monitor ----
 
 bool ProjectOntoMonitor(MonitorCanvas& canvas, DrawList& list, const ScreenPanel& panel,
-                        std::span<const ScreenOccluder> occluders, float distance) {
+                        std::span<const ScreenOccluder> occluders) {
     if (!panel.Mapped) return false;
     const std::optional<Rect> bounds = BoundsOnScreen(panel, panel.Glass);
     if (!bounds || !AreOverlapping(*bounds, list.GetClip())) return false;
@@ -95,8 +95,9 @@ bool ProjectOntoMonitor(MonitorCanvas& canvas, DrawList& list, const ScreenPanel
             const XMFLOAT2 &from = occluder.Outline[i], &to = occluder.Outline[(i + 1) % count];
             const float length = std::hypot(to.x - from.x, to.y - from.y);
             if (!(length > 1e-4f)) continue;
+            // Half a pixel wider than the thing, so that smoothed edges stay off it.
             const float nx = (from.y - to.y) / length, ny = (to.x - from.x) / length;
-            mask.Sides.push_back({nx, ny, nx * from.x + ny * from.y - distance});
+            mask.Sides.push_back({nx, ny, nx * from.x + ny * from.y - 0.5f});
         }
         mask.Bounds = {mask.Bounds.X - 1, mask.Bounds.Y - 1, mask.Bounds.Width + 2, mask.Bounds.Height + 2};
         if (mask.Sides.size() >= 3) canvas.m_Masks.push_back(std::move(mask));

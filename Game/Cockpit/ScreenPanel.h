@@ -63,10 +63,9 @@ struct ScreenPanel {
     void CopyDrawList(MonitorCanvas& canvas, Engine::UI::DrawList& list) const;
 };
 
-/// Binds the panel for drawing. False, with nothing changed, when none of it is in the window. What is drawn keeps so
-/// many pixels off the occluders, or reaches under their edges.
+/// Binds the panel for drawing. False, with nothing changed, when none of it is in the window.
 bool ProjectOntoMonitor(MonitorCanvas& canvas, Engine::UI::DrawList& list, const ScreenPanel& panel,
-                        std::span<const ScreenOccluder> occluders = {}, float distance = 0.5f);
+                        std::span<const ScreenOccluder> occluders = {});
 
 /// What drawing on monitors needs from one call to the next.
 class MonitorCanvas {
@@ -82,7 +81,7 @@ public:
 private:
     friend struct ScreenPanel;
     friend bool ProjectOntoMonitor(MonitorCanvas&, Engine::UI::DrawList&, const ScreenPanel&,
-                                   std::span<const ScreenOccluder>, float);
+                                   std::span<const ScreenOccluder>);
 
     struct Corner;
     /// A point is inside when x * X + y * Y >= Offset.

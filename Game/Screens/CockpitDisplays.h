@@ -7,6 +7,7 @@
 #include "View/GreyboxPart.h"
 
 #include <functional>
+#include <utility>
 
 class Battlefield;
 class Player;
@@ -56,6 +57,8 @@ public:
     const std::vector<Engine::UI::Rect>& Marks() const { return m_Drawer.Marks; }
     /// The rear camera's picture there.
     const Engine::UI::Rect& RearFeedPlace() const { return m_Drawer.RearFeed; }
+    /// How much of the outside the main screen lets through, 0..1, as it was drawn since the last call.
+    float TakeMainScreenLight() { return std::exchange(m_MainScreenLight, 1.0f); }
     /// The picture on the main screen, in window pixels; empty when the pilot doesn't see all of it.
     Engine::UI::Rect MainScreenRect() const;
     /// Moves drops and mud from the rectangle around the main screen onto the slanted screen itself.
@@ -83,6 +86,7 @@ private:
     std::vector<float> m_Frost; ///< As the lenses have it; kept for its memory.
     float m_Width = 1, m_Height = 1;
     CostMeter m_LayoutCost, m_DrawCost;
+    float m_MainScreenLight = 1;
     std::uint32_t m_Frame = 0;
     bool m_Logged = false;
 };

@@ -14,22 +14,12 @@ using Engine::UI::Rect;
 
 namespace {
 
-constexpr float kPanelNeeds = 130;                     // pixels below a camera's picture
-constexpr float kOffHands = 0.5f, kUnderHands = -2.5f; // pixels from a hand's outline to where a display ends
+constexpr float kPanelNeeds = 130; // pixels below a camera's picture
 
 using Panel = void (*)(ScreenDrawer&, const Rect&, const ScreenReadouts&);
 constexpr std::array<Panel, kCockpitDisplays> kPanels{DrawMainOverlay,  DrawHeadingTape,    DrawSensorScreen,
                                                       DrawStatusScreen, DrawWeaponsDisplay, DrawMissionDisplay,
                                                       DrawSpeedGauge,   DrawHeatGauge,      DrawWarningLampStrip};
-
-/// How much of the outside the main screen hides.
-float MainScreenVeil(const ScreenReadouts& readouts) {
-    if (readouts.StartPage || readouts.ViewLost) return 1;
-    if (!readouts.Heat) return 0;
-    const StartupState& startup = readouts.Heat->Startup;
-    return 1 - MainScreenBootFade(startup) *
-                   ScreenPowerLevel(static_cast<int>(CockpitDisplay::MainScreen), startup, readouts.Clock);
-}
 
 /// One display of the frame.
 struct DisplayPainter {
@@ -126,7 +116,8 @@ void DisplayPainter::Paint() {
 }
 
 void DisplayPainter::PaintMainScreen() {
-    if (const float veil = MainScreenVeil(Readouts); veil > 0) FillBackground(veil);
+    // Most of the darkness lies on the scene itself, behind the hands. This hides the weather on the lens, too.
+    if (const float light = MainScreenLight(Readouts); light < 1) FillBackground(1 - std::pow(light, 0.25f));
     if (!IsUp(MechSystem::Weapons))
         return DrawBootText(Draw, Canvas, Readouts, MainScreenBootFade(Readouts.Heat->Startup));
 
@@ -196,15 +187,21 @@ void DrawOverOutside(ScreenDrawer& draw, const ScreenReadouts& readouts, const S
 
 } // namespace
 
+float MainScreenLight(const ScreenReadouts& readouts) {
+    if (readouts.IsHatchOpen()) return 1;
+    if (readouts.StartPage || readouts.ViewLost) return 0;
+    if (!readouts.Heat) return 1;
+    const StartupState& startup = readouts.Heat->Startup;
+    return MainScreenBootFade(startup) *
+           ScreenPowerLevel(static_cast<int>(CockpitDisplay::MainScreen), startup, readouts.Clock);
+}
+
 void DrawCockpitScreens(ScreenDrawer& draw, const ScreenReadouts& readouts, const CockpitScreenLayout& layout,
                         std::span<const ScreenOccluder> occluders) {
     if (!readouts.Mech) return;
     for (std::size_t i = 0; i < layout.size(); ++i) {
         const ScreenPlacement& placement = layout[i];
-        // Daylight would show between a dark main screen and the pilot's hands.
-        const float distance = i == 0 && MainScreenVeil(readouts) >= 1 ? kUnderHands : kOffHands;
-        if (draw.OnGlass ? !ProjectOntoMonitor(draw.Canvas, draw.List(), placement.Panel, occluders, distance)
-                         : !placement.Bound)
+        if (draw.OnGlass ? !ProjectOntoMonitor(draw.Canvas, draw.List(), placement.Panel, occluders) : !placement.Bound)
             continue;
         const Rect& canvas = draw.OnGlass ? placement.Panel.Glass : placement.Rect;
         draw.Panel = &placement.Panel;

@@ -186,6 +186,11 @@ void PilotSeat::DrawOverlay(const GameStep& step, const Sortie& sortie, Engine::
 void PilotSeat::AppendDraws(Engine::SceneView& view, Engine::Renderer& renderer,
                             const Engine::UI::PaintContext& context, const Player& player, float clock) {
     if (!Cameras.HasCockpit()) return;
+    // What the main screen draws ends beside the hands, where a fringe of daylight would stay. The tone curve lifts
+    // what is dim: so much less light makes an even fade.
+    const float light = Displays.TakeMainScreenLight();
+    view.BackdropLight = light / (4 - 3 * light);
+    view.BackdropDistance = kCabinReach;
     Cockpit.AppendDraws(view, player.Mech.Controller.State(), player.Mech.Heat, View.Chase);
     ShowFeeds(view, renderer, player, clock);
     WetLens(view, context, player, clock);

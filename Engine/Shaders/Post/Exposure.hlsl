@@ -6,6 +6,7 @@
 #include "../Frame.hlsli"
 
 Texture2D<float4> Image : register(t0);
+Texture2D<float4> NormalDepth : register(t1);
 RWTexture2D<uint> Histogram : register(u0);
 RWTexture2D<float4> Exposure : register(u1);
 
@@ -33,7 +34,10 @@ void CSHistogram(uint3 group : SV_GroupID, uint index : SV_GroupIndex) {
     for (uint i = index; i < kSide * kSide; i += 8) {
         const uint2 at = (group.xy * kSide + uint2(i % kSide, i / kSide)) * kSpacing;
         if (at.x >= width || at.y >= height) continue;
-        const float light = max(1e-6, Luminance(Image.Load(int3(at, 0)).rgb));
+        float light = max(1e-6, Luminance(Image.Load(int3(at, 0)).rgb));
+        // The eye stays used to what is shaded, and isn't dazzled when it appears.
+        if (BackdropLight < 1 && IsBackdrop(NormalDepth.Load(int3(float2(at) * InverseOutputSize * RenderSize, 0)).w))
+            light /= BackdropLight;
         InterlockedAdd(g_Counts[uint(clamp((log2(light) - kLowest) * kBinsPerStop, 0, kBins - 1))], 1);
     }
     GroupMemoryBarrierWithGroupSync();

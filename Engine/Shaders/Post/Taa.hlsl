@@ -7,7 +7,8 @@
 cbuffer Pass : register(b2) {
     uint Reset;
     uint Flags; // 1: there are particles, 2: last frame's depth is known
-    uint2 Unused;
+    float BackdropChange; // of BackdropLight since the last frame
+    uint Unused;
 };
 Texture2D<float4> Scene : register(t0); // colour and distance
 Texture2D<float4> Motion : register(t1);
@@ -218,6 +219,7 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
     if (Flags & 1) lasting -= 0.9 * saturate(3 * Particles.Load(int3(columns.Middle, row, 0)).a);
 #endif
 
+    const float change = IsBackdrop(depth) ? BackdropChange : 1; // not where light of something near is mixed in
     const int end = FirstRowOn(row + 1);
     for (int y = FirstRowOn(row); y < end; ++y) {
         const float2 uv = float2(column, (float(y) + 0.5) * InverseOutputSize.y), before = uv - motion;
@@ -226,12 +228,12 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
         if (Reset == 0 && !isPlainSky && all(before > 0) && all(before < 1)) {
             const float4 known = SampleHistory(before);
             gathered = min(known.a, longest);
-            float3 color = Compress(known.rgb);
+            float3 color = Compress(known.rgb * change);
             const float contrast = Sum(deviation);
             [branch] if (contrast > 0.05 && speed > 0.1 && (Flags & 2)) {
                 // The ground moves beneath the walker whom the eye follows, but the edge of his shadow hardly does.
                 const float4 still = History.Load(int3(x, y, 0));
-                const float3 stillColor = Compress(still.rgb);
+                const float3 stillColor = Compress(still.rgb * change);
                 [branch] if (Sum(abs(stillColor - mean)) + 0.4 * contrast < Sum(abs(color - mean))) {
                     if (IsSmooth(int2(columns.Middle, row), depth)) {
                         color = stillColor;

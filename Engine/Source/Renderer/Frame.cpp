@@ -105,6 +105,7 @@ void Renderer::Impl::KeepHistory(const SceneView& view, const FrameConstants& co
     m_Context.History.ViewProjection = constants.ViewProjection;
     m_Context.History.Unjittered = constants.UnjitteredViewProjection;
     m_Context.History.Jitter = constants.Jitter;
+    m_Context.History.BackdropLight = constants.BackdropLight;
     m_Context.Targets.PreviousRender = m_Context.Targets.Render;
     m_Context.History.Camera = view.CameraPosition;
     m_Context.History.Valid = m_Context.History.HasDepth = true;

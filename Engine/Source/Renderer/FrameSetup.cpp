@@ -205,6 +205,9 @@ void Renderer::Impl::FillFrameConstants(const SceneView& view, FrameContext& fra
     c.SunSize = XMConvertToRadians(std::max(view.SunSizeDegrees, 0.0f));
     c.Daylight = view.Daylight;
     c.NightFactor = view.NightFactor;
+    c.BackdropLight = std::clamp(view.BackdropLight, 1.0f / 256, 1.0f); // a trace, for the exposure to measure
+    c.BackdropDistance = view.BackdropDistance;
+    m_Context.View.BackdropChange = c.BackdropLight / m_Context.History.BackdropLight;
     c.FogDensity = view.FogDensity;
     c.SkyZenith = view.SkyColors[0];
     c.SkyHorizon = view.SkyColors[1];

@@ -91,7 +91,10 @@ void PostProcess::AddExposure(FrameContext& frame, Target measured) {
     if (!m_Context.History.HasExposure) m_Context.AddPostPass(frame, adapt);
     if (m_Context.Settings.Post.AutoExposure) {
         const TargetRecord& source = m_Context.GetTarget(measured);
-        PostPass count{"Exposure: histogram", m_Post.Histogram.Get(), {measured}, {Target::LuminanceHistogram}};
+        PostPass count{"Exposure: histogram",
+                       m_Post.Histogram.Get(),
+                       {measured, m_Context.CurrentNormalDepth()},
+                       {Target::LuminanceHistogram}};
         count.KeepsWritten = true;
         constexpr std::uint32_t kPixelsPerGroup = 64; // 16 pixels each way, every fourth
         count.Columns = (source.Width + kPixelsPerGroup - 1) / kPixelsPerGroup;

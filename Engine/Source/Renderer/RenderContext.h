@@ -124,6 +124,7 @@ struct FrameView {
     float DeltaTime = 0;
     double Clock = 0; ///< Sum of the frame times, for fades.
     bool HistoryReset = false;
+    float BackdropChange = 1;         ///< Of the backdrop's light since the last frame, as a factor.
     std::vector<const Light*> Lights; ///< At most 128, in the order of the constants.
 };
 
@@ -133,6 +134,7 @@ struct FrameHistory {
     DirectX::XMFLOAT3 Camera;
     DirectX::XMFLOAT4X4 ViewProjection, Unjittered;
     DirectX::XMFLOAT2 Jitter;
+    float BackdropLight = 1;
     ItemHistory Items;
     std::vector<Light> Lights;
     std::array<float, 4> Exposure{1, 0, 0, 0}; ///< As it was read back last.

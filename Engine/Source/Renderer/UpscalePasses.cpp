@@ -6,6 +6,7 @@
 #include "Renderer/PipelineQueue.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 namespace Engine {
@@ -160,6 +161,7 @@ Target UpscalePasses::AddPasses(FrameContext& frame) {
         const std::uint32_t reset = !m_Context.History.HasTaa || cameraCut;
         PostPass pass{"TAA", m_Taa.Get(), {Target::SceneColor, Target::Motion, normalDepth, history}, {output}};
         pass.Constants[0] = reset;
+        pass.Constants[2] = std::bit_cast<std::uint32_t>(m_Context.View.BackdropChange);
         // A thread takes all rows of the result that lie on eight of the scene.
         pass.Columns = (m_Context.Targets.Output.Width + 7) / 8;
         pass.Rows = (m_Context.Targets.Render.Height + 7) / 8;

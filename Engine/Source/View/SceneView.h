@@ -84,6 +84,11 @@ struct SceneView {
     float AtmosphereB = 0; ///< Cloud cover, 0..1.
     float Snow = 0;        ///< How much of it lies on the ground, 0..1.
 
+    /// How much light comes from everything farther away than a distance in metres, 0..1. Only the eye sees a
+    /// difference: what is near stays as it is lit, and the exposure as if nothing were shaded.
+    float BackdropLight = 1;
+    float BackdropDistance = 0;
+
     float Time = 0;              ///< Of the running clock.
     float DeltaTime = 1.0f / 60; ///< Since the last frame.
     bool CameraCut = false;      ///< The camera jumped: nothing of the last frame may be reused.

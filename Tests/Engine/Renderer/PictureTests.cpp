@@ -527,6 +527,29 @@ TEST(Pictures, ExposureSettlesOnDarkScenes) {
     EXPECT_NEAR(renderer.Draw(dusk).At(0.5f, 0.9f).G, last, 2);
 }
 
+// A post before the sky, in a picture that comes back as it was.
+TEST(Pictures, ShadedBackdropsLeaveWhatIsNearAndTheExposure) {
+    SceneRenderer renderer(160, 90, WithoutRays());
+    SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
+    AddProvingGround(view);
+    AddPart(view, kCubeMesh, {0, 6, -10.5f}, {0.4f, 4, 0.4f}, {0.8f, 0.8f, 0.8f, 1});
+    view.DeltaTime = 0.2f;
+    for (int i = 0; i < 20; ++i) renderer->Render(view);
+    const Picture open = renderer.Draw(view);
+    view.BackdropLight = 0;
+    view.BackdropDistance = 2;
+    for (int i = 0; i < 20; ++i) renderer->Render(view);
+    const Picture shaded = renderer.Draw(view);
+    EXPECT_NEAR(shaded.At(0.5f, 0.5f).G, open.At(0.5f, 0.5f).G, 8);
+    for (const float y : {0.05f, 0.95f}) {
+        EXPECT_GT(open.At(0.1f, y).G, 60);
+        EXPECT_LT(shaded.At(0.1f, y).G, 10);
+    }
+    view.BackdropLight = 1;
+    view.CameraCut = true; // without the frames before it
+    EXPECT_NEAR(renderer.Draw(view).At(0.1f, 0.95f).G, open.At(0.1f, 0.95f).G, 8);
+}
+
 // Two scales: plain anti-aliasing and upscaling. What was before the cut must not show after it.
 TEST(Pictures, NothingSmearsAfterACameraCut) {
     for (const float scale : {1.0f, 0.5f}) {

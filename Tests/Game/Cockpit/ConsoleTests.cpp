@@ -114,9 +114,10 @@ TEST(Consoles, LeaveTheHandsAtRestInANewMechAndInAWreck) {
     inputs.Throttle = 0;
     hands.Update(inputs, controls);
     EXPECT_FALSE(hands.HandBusy(0)) << "the lever stood elsewhere in the last mech";
-    inputs.Dead = inputs.Override = true;
+    inputs.Dead = inputs.Override = inputs.Run = true;
     hands.Update(inputs, controls);
     EXPECT_FALSE(hands.HandBusy(1));
+    EXPECT_EQ(controls.PedalStamp[1], 0);
 }
 
 TEST(Grips, EveryButtonDoesSomethingInEitherHand) {
