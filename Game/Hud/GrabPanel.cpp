@@ -20,18 +20,18 @@ struct GrabLine {
     const char* Color;
 };
 
-std::vector<GrabLine> ListLines(const GrabReadout& grab, bool hasKey) {
+std::vector<GrabLine> ListLines(const GrabReadout& grab) {
     if (const ClawGrab* captor = grab.Captor)
         return {{"HELD IN A CLAW", "danger"},
                 {"throttle / turn: struggle", "text"},
                 {fmt::format("{:.1f} s left  struggling {:.0f}%", captor->HoldLeft, 100 * grab.Struggle), "textDim"}};
     if (const ClawGrab* claw = grab.Claw)
         return {{fmt::format("HOLDING {} ({:.0f} t)", grab.Target, claw->HeldMass), "accent"},
-                {hasKey ? "<key=FireGroup3> throw  <key=Grab> drop" : "<key=FireGroup3> throw", "text"},
+                {"<key=FireGroup3> throw  <key=Grab> drop", "text"},
                 {fmt::format("{:.1f} s left  crush {:.0f}  struggling {:.0f}%", claw->HoldLeft, claw->CrushTotal,
                              100 * claw->Struggle),
                  "textDim"}};
-    if (!grab.Target.empty()) return {{fmt::format("GRAB {}{}", grab.Target, hasKey ? "  <key=Grab>" : ""), "good"}};
+    if (!grab.Target.empty()) return {{fmt::format("GRAB {}  <key=Grab>", grab.Target), "good"}};
     if (grab.TooHeavy) return {{"TOO HEAVY TO GRAB", "warn"}};
     return {};
 }
@@ -62,8 +62,7 @@ GrabReadout ReadGrabs(const Player& player, const Opponents& opponents, const Ba
 
 void DrawGrabPanel(const GrabReadout& grab, float top, Engine::UI::PaintContext& context,
                    Engine::UI::TextCache& texts) {
-    const HudPainter painter(context, texts);
-    const std::vector<GrabLine> lines = ListLines(grab, painter.HasKey("Grab"));
+    const std::vector<GrabLine> lines = ListLines(grab);
     if (lines.empty()) return;
     const HudStyle& style = GetHudStyle();
     const float scaleBefore = context.Scale;
@@ -71,6 +70,7 @@ void DrawGrabPanel(const GrabReadout& grab, float top, Engine::UI::PaintContext&
     const float scale = context.Scale = layout.Scale;
     context.Draw.PushOpacity(std::clamp(style.Opacity, 0.0f, 1.0f));
 
+    const HudPainter painter(context, texts);
     const float bar = grab.Captor ? 14 * scale : 0;
     const float height = (static_cast<float>(lines.size()) * kLine + kMargin) * scale + bar;
     const Rect rect{context.ViewWidth / 2 - kWidth / 2 * scale,

@@ -17,11 +17,6 @@ float HudPainter::Text(std::string_view text, float x, float y, const Engine::Co
     return layout.Width;
 }
 
-bool HudPainter::HasKey(std::string_view action) const {
-    const auto& label = m_Context.Hooks.KeyLabel;
-    return !label || label(action) != "-";
-}
-
 float HudPainter::Measure(std::string_view text) const {
     const float units = std::max(m_Context.Theme.FontSize("hudSmall"), SmallestLetter(Scale()) / Scale());
     return m_Texts.Get(m_Context, text, "hudSmall", units).Width;

@@ -85,10 +85,8 @@ void DrawNoTargetPanel(const HudPainter& painter, const Rect& rect) {
     const float scale = painter.Scale(), x = rect.X + 12 * scale;
     painter.List().FillRect(rect, painter.Named("hudPanel", 0.5f), 6 * scale);
     painter.Text("NO TARGET", x, rect.Y + 10 * scale, painter.Named("textDim"));
-    if (painter.HasKey("TargetNext"))
-        painter.Text("<key=TargetNext> lock the nearest in front", x, rect.Y + 36 * scale, painter.Named("textDim"));
-    if (painter.HasKey("TargetPrevious"))
-        painter.Text("<key=TargetPrevious> back", x, rect.Y + 62 * scale, painter.Named("textDim"));
+    painter.Text("<key=TargetNext> lock the nearest in front", x, rect.Y + 36 * scale, painter.Named("textDim"));
+    painter.Text("<key=TargetPrevious> back", x, rect.Y + 62 * scale, painter.Named("textDim"));
 }
 
 // ---- Power and heat ------------------------------------------------------------------------------------------------
@@ -103,7 +101,7 @@ void DrawPowerPanel(const HudPainter& painter, const Rect& rect, const MechPower
     else if (power.PendingChange())
         painter.Text(fmt::format("-> {} / {} / {} in {:.1f} s", next[0], next[1], next[2], power.ChangeTimer),
                      x + title + 10 * scale, rect.Y + 8 * scale, painter.Named("warn"));
-    else if (painter.HasKey("PowerMenu"))
+    else
         painter.Text("<key=PowerMenu> route", x + title + 10 * scale, rect.Y + 8 * scale, painter.Named("textDim"));
 
     const PowerEffect effect = power.Factors();

@@ -24,8 +24,6 @@ public:
     /// `y` is the text's top. Gives its width. A size of 0 is the font's own. "<key=Fire>" becomes that action's key.
     float Text(std::string_view text, float x, float y, const Engine::Color& color, Anchor anchor = Left,
                std::string_view font = "hudSmall", float size = 0) const;
-    /// Whether the device in use has a key for this action: a line about it would name none.
-    bool HasKey(std::string_view action) const;
     /// How wide a text of the font "hudSmall" would be.
     float Measure(std::string_view text) const;
     void Bar(const Engine::UI::Rect& rect, float share, const Engine::Color& fill) const;

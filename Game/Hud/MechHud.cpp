@@ -33,7 +33,8 @@ SightCanvas MakeCanvas(Engine::UI::PaintContext& context, Engine::UI::TextCache&
 
 /// For a text. A pad has some keys only while its view button is held.
 std::string NameKey(const HudPainter& painter, const std::string& action) {
-    const bool isInLayer = !painter.HasKey(action) && painter.HasKey("Layer" + action);
+    const auto& label = painter.Context().Hooks.KeyLabel;
+    const bool isInLayer = label && label(action) == "-" && label("Layer" + action) != "-";
     return (isInLayer ? "<key=ToggleCamera> + <key=Layer" : "<key=") + action + ">";
 }
 

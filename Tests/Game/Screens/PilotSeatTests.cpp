@@ -162,23 +162,18 @@ TEST(PilotSeat, LostCameraShowsStaticWithoutInstrumentsOnTheScreens) {
     EXPECT_LT(stage.Ui.GetDrawList().Vertices.size(), clear) << "the pilot begins to look past the screen";
 }
 
-TEST(PilotSeat, APadIsToldItsOwnButtons) {
+TEST(PilotSeat, APadIsToldWhatOpensTheHatch) {
     GameOptions options = Duel();
-    options.ControlProfile = "Classic";
     options.CockpitView = true;
     HudStage stage(options, 960, 540);
     stage.Game.Settings.Options.Hud.Diegetic = false;
     stage.Play(0.5f);
     stage.Seat.View.Chase.SelectedCamera = 1;
     stage.Seat.Cameras.Health.SetHealth(stage.Seat.Cameras.Cockpit().Cameras[1].Id, 0);
-    stage.Draw();
-    EXPECT_TRUE(stage.Says("NO TARGET") && stage.Says("back"));
     stage.Game.Input.UsingPad = true;
     stage.Game.Input.PadLabelStyle = Engine::PadStyle::PlayStation;
     stage.Draw();
     for (const char* key : {"Create", "Triangle", "R1"}) EXPECT_TRUE(stage.Says(key)) << key;
-    EXPECT_TRUE(stage.Says("lock the nearest in front"));
-    EXPECT_FALSE(stage.Says("back")) << "it has none for this";
 }
 
 TEST(PilotSeat, FrostKeepsToTheScreenWhenThePilotTurnsHisHead) {
