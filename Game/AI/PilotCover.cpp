@@ -143,7 +143,7 @@ std::optional<XMFLOAT3> PilotCover::Search(const PilotFrame& now, const PilotTar
         const float width = std::abs(along.Z) * halfX + std::abs(along.X) * halfZ;
         consider(Offset(centre, heading, depth, 0));
         // At a corner only one arm peeks out. Of two that are equally good the first counts: the one on his right,
-        // where all mechs carry their heavier gun.
+        // where mechs usually carry their heavier gun.
         for (const float side : {width / 2, width - 0.6f * radius - 0.5f, width, width + 0.7f * clearance}) {
             consider(Offset(centre, heading, depth, -side));
             consider(Offset(centre, heading, depth, side));

@@ -133,7 +133,7 @@ struct MechState {
     bool Boosting = false;
     float BoostAmount = 0;
     float DriftSeconds = 0.3f;
-    float DriftDistance = 0; ///< Gone this frame without the legs.
+    float DriftDistance = 0; ///< Drifted this frame; of a wreck, also pushed.
 
     // Flight.
     bool Airborne = false;
