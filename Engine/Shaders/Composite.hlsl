@@ -76,7 +76,7 @@ float4 PSMain(FullScreenOutput input) : SV_Target0 {
         const float4 particles = Particles.Load(at);
         color = color * (1 - particles.a) + particles.rgb;
     }
-    if (BackdropLight < 1 && IsBackdrop(normalDepth.w)) color *= BackdropLight;
+    [branch] if (BackdropLight < 1) color *= IsBackdrop(normalDepth.w) ? BackdropLight : 1;
     if (DebugView != 0) {
         const float occlusion = OcclusionMode != 0 && normalDepth.w > 0 ? Openness(input.Position.xy, normalDepth.w) : 1;
         color = ShowPart(DebugView, at, normalDepth, occlusion);

@@ -36,8 +36,10 @@ void CSHistogram(uint3 group : SV_GroupID, uint index : SV_GroupIndex) {
         if (at.x >= width || at.y >= height) continue;
         float light = max(1e-6, Luminance(Image.Load(int3(at, 0)).rgb));
         // The eye stays used to what is shaded, and isn't dazzled when it appears.
-        if (BackdropLight < 1 && IsBackdrop(NormalDepth.Load(int3(float2(at) * InverseOutputSize * RenderSize, 0)).w))
-            light /= BackdropLight;
+        [branch] if (BackdropLight < 1) {
+            const float depth = NormalDepth.Load(int3(float2(at) * InverseOutputSize * RenderSize, 0)).w;
+            if (IsBackdrop(depth)) light /= BackdropLight;
+        }
         InterlockedAdd(g_Counts[uint(clamp((log2(light) - kLowest) * kBinsPerStop, 0, kBins - 1))], 1);
     }
     GroupMemoryBarrierWithGroupSync();

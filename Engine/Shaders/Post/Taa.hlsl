@@ -219,21 +219,22 @@ void TakeRow(uint x, int row, float column, Columns columns, Row above, Row here
     if (Flags & 1) lasting -= 0.9 * saturate(3 * Particles.Load(int3(columns.Middle, row, 0)).a);
 #endif
 
-    const float change = IsBackdrop(depth) ? BackdropChange : 1; // not where light of something near is mixed in
     const int end = FirstRowOn(row + 1);
     for (int y = FirstRowOn(row); y < end; ++y) {
         const float2 uv = float2(column, (float(y) + 0.5) * InverseOutputSize.y), before = uv - motion;
         float gathered = 0, most = kMostGathered + 1;
         float3 history = 0;
         if (Reset == 0 && !isPlainSky && all(before > 0) && all(before < 1)) {
-            const float4 known = SampleHistory(before);
+            float4 known = SampleHistory(before);
+            // Not where light of something near is mixed in.
+            [branch] if (BackdropChange != 1) known.rgb *= IsBackdrop(depth) ? BackdropChange : 1;
             gathered = min(known.a, longest);
-            float3 color = Compress(known.rgb * change);
+            float3 color = Compress(known.rgb);
             const float contrast = Sum(deviation);
             [branch] if (contrast > 0.05 && speed > 0.1 && (Flags & 2)) {
                 // The ground moves beneath the walker whom the eye follows, but the edge of his shadow hardly does.
                 const float4 still = History.Load(int3(x, y, 0));
-                const float3 stillColor = Compress(still.rgb * change);
+                const float3 stillColor = Compress(still.rgb);
                 [branch] if (Sum(abs(stillColor - mean)) + 0.4 * contrast < Sum(abs(color - mean))) {
                     if (IsSmooth(int2(columns.Middle, row), depth)) {
                         color = stillColor;
