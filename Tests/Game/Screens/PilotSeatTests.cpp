@@ -109,6 +109,24 @@ TEST(PilotSeat, LeftHandDrivesWhateverGivesTheOrders) {
     }
 }
 
+TEST(PilotSeat, DeadPilotSteersAndFiresNothing) {
+    ScriptedGame game(Duel());
+    game.Step();
+    PilotSeat seat(game.Options, game.Settings);
+    const GameStep step{.Dt = game.kStep, .Playing = true, .Input = game.Input, .Out = game.Said};
+    game.Hold("FireGroup1");
+    const auto work = [&] {
+        for (int i = 0; i < 60; ++i) seat.Work(step, game.Round, {.ThrottleAxis = 1, .AimYawDelta = 1});
+        const ControlDeflections& controls = seat.Cockpit.Controls;
+        float deepest = 0;
+        for (const auto& hand : controls.Press) deepest = std::max(deepest, std::ranges::max(hand));
+        return std::array{controls.Stick[0].y, controls.Stick[1].x, deepest};
+    };
+    for (const float deflection : work()) EXPECT_GT(deflection, 0.4f);
+    game.Round.You.Mech.Health.Destroyed = true;
+    for (const float deflection : work()) EXPECT_LT(deflection, 0.01f);
+}
+
 TEST(PilotSeat, ThrustersKickTheRightStick) {
     ScriptedGame game(Duel());
     game.Step();
