@@ -144,6 +144,7 @@ std::vector<HostileContact> Wingmen::ListHostiles(const WingmenLeader& leader, c
 void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefield& battlefield) {
     if (!leader.Tuning || Squad.Members.empty()) return;
     m_FriendlyFire = FriendlyFireFactor(*leader.Tuning);
+    m_RadioSeconds = std::max(0.0f, m_RadioSeconds - step.Dt);
     for (const auto& member : Squad.Members) battlefield.ApplyGround(member->Mech.Controller);
     const std::vector<HostileContact> contacts = ListHostiles(leader, battlefield);
     const std::vector<HitTarget> targets = battlefield.CollectHitTargets(-1);
@@ -188,7 +189,8 @@ void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefi
     for (const auto& member : Squad.Members) mechs.push_back(&member->Mech);
     HearFighters(battlefield, m_Sides, mechs);
     for (const std::string& line : std::exchange(Squad.Reports, {})) {
-        step.Out.ShowStatus(line);
+        m_RadioSeconds = 2.5f;
+        step.Out.ShowStatus(line, m_RadioSeconds);
         step.Out.RadioBlip();
     }
 }
@@ -228,11 +230,16 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
         fmt::format("{} hit {}{}: {} ({}){}{}", shooter, name,
                     friendly ? fmt::format(" (friendly fire x{:.1f})", m_FriendlyFire) : "", section, facing,
                     result.SectionDestroyed ? ", section destroyed" : "", dies ? ", WINGMAN DESTROYED" : "");
-    if (wasAlive && (!beam || result.SectionDestroyed || dies)) // hits on his wreck would cover his end
-        out.ShowStatus(std::move(line));
-    else if (!friendly && hit.IsWhole())
+    const bool isGrave = result.SectionDestroyed || dies;
+    if (wasAlive && (!beam || isGrave)) { // hits on his wreck would cover his end
+        if (isGrave || m_RadioSeconds <= 0)
+            out.ShowStatus(std::move(line));
+        else // under fire nobody could read what they say
+            LogGame("{}", line);
+    } else if (!friendly && hit.IsWhole()) {
         LogGame("{} hit {}: {} ({}): armor -{:.0f}, structure -{:.0f}", shooter, name, section, facing,
                 result.ArmourTaken, result.StructureTaken);
+    }
     return result;
 }
 

@@ -262,6 +262,11 @@ TEST(SortieTest, AWingmanDiesOnce) {
     game.Said.ShowStatus("Enemy Cannon hit you");
     EXPECT_FALSE(strike(5));
     EXPECT_EQ(game.Said.Status, "The enemy hit Wingman 1: Center torso (front)");
+    game.Round.Mission.LaunchMission(true, game.Said);
+    game.Round.Wingmen.Squad.Reports = {"Roger"};
+    ASSERT_TRUE(game.Play(30, [&] { return game.Said.Status == "Roger"; }));
+    EXPECT_FALSE(strike(5));
+    EXPECT_EQ(game.Said.Status, "Roger") << "under fire, too, one can read what they say";
     EXPECT_TRUE(strike());
     EXPECT_TRUE(strike()) << "hits on his wreck cover no news: " << game.Said.Status;
     game.Said = {};
