@@ -183,11 +183,9 @@ std::intptr_t Window::HandleMessage(std::uint32_t message, std::uintptr_t wParam
         m_Focused = message == WM_SETFOCUS;
         break;
     case WM_SYSCHAR:
-        // Alt is a key of the game: with a letter the system would beep. Alt+Space still opens the window's menu.
-        if (wParam != VK_SPACE) return 0;
-        break;
     case WM_SYSKEYUP:
-        // Alt or F10 alone would open that menu, and the game would stand still behind it.
+        // Alt is a key of the game. With a letter the system would beep; Alt alone, Alt+Space and F10 would open the
+        // window's menu, behind which the game stands still.
         return 0;
     default:
         break;
