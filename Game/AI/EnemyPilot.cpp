@@ -154,10 +154,7 @@ void EnemyPilot::Walk(const PilotFrame& now, PilotOrders& orders) {
                                    : std::min(60.0f, now.Self.Mech.Class.TorsoTwistRange - 10);
     const bool stuck = !Legs.Walk(now, Foe, slack, orders);
     if (stuck && State == PilotState::SeekCover) Cover.Avoid(Legs.Goal);
-    if (m_SeeksShot && !Legs.Active) {
-        SetState(State, DescribeSight(now));
-        m_SeeksShot = true;
-    }
+    if (m_SeeksShot && !Legs.Active) Status = DescribeSight(now);
 }
 
 void EnemyPilot::Fight(const PilotFrame& now, PilotOrders& orders) {
