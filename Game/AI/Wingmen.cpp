@@ -56,16 +56,26 @@ bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leade
     SquadOrderRadial::Input input{.Dt = step.Dt};
     if (RadialShut) Radial = {};
     if (const auto* hold = find("OrderRadial")) input.Held = hold->IsDown() && !RadialShut;
-    for (const char* name : {"OrderPick", "Drive"})
-        if (const auto* stick = find(name)) {
-            input.StickX = Limit(input.StickX + stick->ValueX(), -1, 1);
-            input.StickY = Limit(input.StickY + stick->ValueY(), -1, 1);
-        }
+    if (const auto* stick = find("OrderPick")) {
+        input.StickX = stick->ValueX();
+        input.StickY = stick->ValueY();
+    }
     if (const auto* aim = find("Aim"); aim && step.MouseAims) {
         input.MouseX = aim->ValueX();
         input.MouseY = -aim->ValueY();
     }
     const bool wasOpen = Radial.Open;
+    if (const auto* stick = find("Drive")) {
+        const GroundVector drive{stick->ValueX(), stick->ValueY()};
+        const float tilt = drive.Length();
+        if (!wasOpen) m_Walk = drive;
+        // Who walks while he opens the radial has picked nothing yet, nor when he lets go: only another way counts.
+        if (tilt <= leader.Tuning->RadialDeadZone || drive.Dot(m_Walk) <= 0.9f * tilt * m_Walk.Length()) {
+            m_Walk = {};
+            input.StickX = Limit(input.StickX + drive.X, -1, 1);
+            input.StickY = Limit(input.StickY + drive.Z, -1, 1);
+        }
+    }
     const SquadOrderRadial::Result result = Radial.Update(input, *leader.Tuning);
     if (isPressed("ToggleFullscreen")) Radial.Consumed = true; // Alt was for Alt+Enter
     if (Squad.Members.empty()) return wasOpen || Radial.Open;
@@ -144,7 +154,6 @@ std::vector<HostileContact> Wingmen::ListHostiles(const WingmenLeader& leader, c
 void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefield& battlefield) {
     if (!leader.Tuning || Squad.Members.empty()) return;
     m_FriendlyFire = FriendlyFireFactor(*leader.Tuning);
-    m_RadioSeconds = std::max(0.0f, m_RadioSeconds - step.Dt);
     for (const auto& member : Squad.Members) battlefield.ApplyGround(member->Mech.Controller);
     const std::vector<HostileContact> contacts = ListHostiles(leader, battlefield);
     const std::vector<HitTarget> targets = battlefield.CollectHitTargets(-1);
@@ -189,8 +198,7 @@ void Wingmen::Update(const GameStep& step, const WingmenLeader& leader, Battlefi
     for (const auto& member : Squad.Members) mechs.push_back(&member->Mech);
     HearFighters(battlefield, m_Sides, mechs);
     for (const std::string& line : std::exchange(Squad.Reports, {})) {
-        m_RadioSeconds = 2.5f;
-        step.Out.ShowStatus(line, m_RadioSeconds);
+        step.Out.ShowStatus(line);
         step.Out.RadioBlip();
     }
 }
@@ -232,10 +240,10 @@ DamageResult Wingmen::TakeHit(int id, const IncomingHit& incoming, Feedback& out
                     result.SectionDestroyed ? ", section destroyed" : "", dies ? ", WINGMAN DESTROYED" : "");
     const bool isGrave = result.SectionDestroyed || dies;
     if (wasAlive && (!beam || isGrave)) { // hits on his wreck would cover his end
-        if (isGrave || m_RadioSeconds <= 0)
+        if (isGrave)
             out.ShowStatus(std::move(line));
-        else // under fire nobody could read what they say
-            LogGame("{}", line);
+        else
+            out.Mention(std::move(line));
     } else if (!friendly && hit.IsWhole()) {
         LogGame("{} hit {}: {} ({}): armor -{:.0f}, structure -{:.0f}", shooter, name, section, facing,
                 result.ArmourTaken, result.StructureTaken);

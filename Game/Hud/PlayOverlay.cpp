@@ -21,6 +21,8 @@ void PlayOverlay::Hear(const Feedback& feedback) {
 
 void PlayOverlay::Answer(const Feedback& feedback) {
     if (!(feedback.StatusSeconds > 0)) return;
+    if (feedback.IsMention && m_StatusSeconds > 0 && !m_IsMention) return;
+    m_IsMention = feedback.IsMention;
     m_Status = feedback.Status;
     m_StatusSeconds = feedback.StatusSeconds;
 }

@@ -137,9 +137,10 @@ void PlayerMech::StepHeat(const GameStep& step) {
 
     const StartupPhase phase = startup.Phase;
     const int stage = startup.CurrentStage;
-    const bool stood = !Controller.State().Destroyed;
+    const bool stood = !Controller.State().Destroyed, lived = !Health.IsDestroyed();
     Heat.Update(Controller, Health, step.Dt, override.IsDown() && phase == StartupPhase::Running);
     if (Health.IsDestroyed()) {
+        if (lived) step.Out.ShowEnd("Overheated: YOUR MECH IS DESTROYED");
         if (stood) { // he feels his mech blow up
             step.Out.Shake(1);
             step.Out.Jolt(1);

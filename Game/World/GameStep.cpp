@@ -11,6 +11,13 @@ void Feedback::Show(std::string text, float seconds) {
     if (IsEnd) return;
     Status = std::move(text);
     StatusSeconds = seconds;
+    IsMention = false;
+}
+
+void Feedback::Mention(std::string text) {
+    if (StatusSeconds > 0 && !IsMention) return LogGame("{}", text);
+    ShowStatus(std::move(text));
+    IsMention = true;
 }
 
 void Feedback::ShowEnd(std::string text) {

@@ -27,6 +27,8 @@ public:
     void ShowStatus(std::string text, float seconds = 2.5f);
     /// Shows it without a word in the log.
     void Show(std::string text, float seconds);
+    /// Says what a fight brings all the time: it gives way to every other line, and covers none.
+    void Mention(std::string text);
     /// Names the blow that ended the player: no other news covers it.
     void ShowEnd(std::string text);
     void Rumble(const PadRumble& rumble) { Rumbles.push_back(rumble); }
@@ -43,6 +45,7 @@ public:
 
     std::string Status;
     float StatusSeconds = 0; ///< 0: nothing new.
+    bool IsMention = false;  ///< The status is nothing more.
     bool IsEnd = false;      ///< The status names what ended the player.
     std::vector<PadRumble> Rumbles;
     std::vector<StruckTarget> Struck;

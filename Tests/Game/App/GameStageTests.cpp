@@ -175,6 +175,22 @@ TEST(GameStage, WhatEndedThePlayerStaysToBeRead) {
     EXPECT_EQ(news(), "") << "that has more to tell";
 }
 
+TEST(GameStage, WhatAFightBringsAllTheTimeCoversNoNews) {
+    PlayedStage game({});
+    const auto hear = [&](void (*say)(Feedback&)) {
+        Feedback feedback;
+        say(feedback);
+        game.Stage.PassOn(feedback);
+        return game.Stage.Seat.Overlay.News();
+    };
+    const auto mention = [](Feedback& out) { out.Mention("The enemy hit Wingman 1"); };
+    EXPECT_EQ(hear(mention), "The enemy hit Wingman 1");
+    EXPECT_EQ(hear([](Feedback& out) { out.ShowStatus("ENEMY DESTROYED"); }), "ENEMY DESTROYED");
+    EXPECT_EQ(hear(mention), "ENEMY DESTROYED");
+    game.Stage.Seat.Overlay.ForgetNews();
+    EXPECT_EQ(hear(mention), "The enemy hit Wingman 1");
+}
+
 TEST(GameStage, OnlyWhatThePlayerIsToldReachesHisFirstGame) {
     PlayedStage game({});
     game.Stage.Lobby.ReturnToMenu();

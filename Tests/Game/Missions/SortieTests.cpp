@@ -87,6 +87,16 @@ TEST(SortieTest, ThePlayersWreckBurnsAndStaysDark) {
     }
 }
 
+TEST(SortieTest, DeathByOnesOwnHeatIsTold) {
+    ScriptedGame game{OnProvingGround("Classic", 0)};
+    game.Step();
+    PlayerMech& mech = game.Round.You.Mech;
+    mech.Heat.Heat = 95;
+    mech.Health.Structure[MechSection::CenterTorso] = 0.001f;
+    game.Step();
+    EXPECT_EQ(game.Said.Status, "Overheated: YOUR MECH IS DESTROYED");
+}
+
 // The list points at the fighters, so whoever is deleted must be gone from it at once.
 TEST(SortieTest, NobodyStaysOnTheListWhoIsGone) {
     ScriptedGame game{OnProvingGround("KF-Modern", 3)};
@@ -259,19 +269,43 @@ TEST(SortieTest, AWingmanDiesOnce) {
         game.Round.Field.Strike({.Where = where, .Damage = damage, .Attacker = kFirstEnemyId}, game.Said);
         return game.Said.Status.ends_with("WINGMAN DESTROYED");
     };
-    game.Said.ShowStatus("Enemy Cannon hit you");
     EXPECT_FALSE(strike(5));
     EXPECT_EQ(game.Said.Status, "The enemy hit Wingman 1: Center torso (front)");
-    game.Round.Mission.LaunchMission(true, game.Said);
-    game.Round.Wingmen.Squad.Reports = {"Roger"};
-    ASSERT_TRUE(game.Play(30, [&] { return game.Said.Status == "Roger"; }));
+    game.Said.ShowStatus("Enemy Cannon hit you");
     EXPECT_FALSE(strike(5));
-    EXPECT_EQ(game.Said.Status, "Roger") << "under fire, too, one can read what they say";
+    EXPECT_EQ(game.Said.Status, "Enemy Cannon hit you") << "a mere hit covers no news";
     EXPECT_TRUE(strike());
     EXPECT_TRUE(strike()) << "hits on his wreck cover no news: " << game.Said.Status;
     game.Said = {};
     EXPECT_FALSE(strike()) << game.Said.Status;
     EXPECT_EQ(game.Round.Wingmen.Lost, 1);
+}
+
+TEST(SortieTest, WalkingPicksNoOrder) {
+    ScriptedGame game{OnProvingGround("KF-Modern", 0)};
+    game.Play(0.5f);
+    const WingmanSquad& squad = game.Round.Wingmen.Squad;
+    ASSERT_FALSE(squad.Members.empty());
+    struct Moment {
+        const char* Keys;
+        float Stick = 0, Mouse = 0;
+    };
+    const std::tuple<const char*, std::vector<Moment>, SquadCommand> cases[] = {
+        {"a tap repeats the last order", {{"W"}, {"W Alt"}, {"W"}}, SquadCommand::Rally},
+        {"the mouse picks", {{"W"}, {"W Alt", 0, 30}, {"W Alt"}, {"W"}}, SquadCommand::Halt},
+        {"another way does, too", {{"W"}, {"W Alt"}, {"S Alt"}, {"S"}}, SquadCommand::Retreat},
+        {"stopping doesn't", {{"", 1}, {"Alt", 1}, {"Alt", 0.7f}, {"Alt"}, {""}}, SquadCommand::Retreat},
+        {"who stood picks ahead", {{""}, {"Alt"}, {"W Alt"}, {"W"}}, SquadCommand::Attack}};
+    for (const auto& [why, moments, command] : cases) {
+        for (const Moment& moment : moments) {
+            Engine::InputState hands = Hands(moment.Keys);
+            hands.FrameTime = game.kStep;
+            hands.MouseX = moment.Mouse;
+            hands.Pad.Axes[Engine::PadLeftStickY] = moment.Stick;
+            game.Play(0.15f, {}, [&] { game.Input.Update(hands); });
+        }
+        EXPECT_EQ(squad.LastCommand, command) << why;
+    }
 }
 
 TEST(SortieTest, AUnitIsAsLoudAndAlertAsItLooks) {
