@@ -237,6 +237,7 @@ void System::UpdateScreen(Screen& screen, bool interactive) {
     }
     PlaceNewWidgets(screen);
     if (interactive) {
+        m_HadScreen = true;
         HandleInput(screen);
     } else {
         screen.m_Hovered = screen.m_Pressed = {};

@@ -151,6 +151,7 @@ private:
     Point m_PointerPlace{-1, -1};
     int m_LastUsingPad = -1, m_LastPadStyle = -1;
     bool m_WasCapturing = false;
+    bool m_HadScreen = false; ///< Whether the last frame had one to move about in.
     FrameStatistics m_Statistics;
 };
 

@@ -142,12 +142,14 @@ void System::GatherNavigation(const FrameDesc& frame) {
     const float stickX = pad.Axes[PadLeftStickX], stickY = pad.Axes[PadLeftStickY];
     constexpr float kTilted = 0.55f;
 
-    /// Again and again while it is held.
+    const bool hadScreen = std::exchange(m_HadScreen, false);
+    /// Again and again while it is held. What a player holds to walk doesn't move on in the menu that he opens.
     const auto steps = [&](Repeat& repeat, bool held) {
         const bool isNew = held && !repeat.Held;
         repeat.Held = held;
         if (isNew) repeat.Timer = kFirstRepeat;
         if (isNew || !held) return isNew;
+        if (!hadScreen) repeat.Timer = FLT_MAX;
         repeat.Timer -= std::min(frame.FrameTime, kLongestFrame);
         if (repeat.Timer > 0) return false;
         repeat.Timer += 0.085f;

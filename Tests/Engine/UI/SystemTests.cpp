@@ -97,6 +97,11 @@ TEST_F(SystemTest, AHeldKeyRepeats) {
     Devices.KeyPressed[VK_DOWN] = 1; // A tap within one frame.
     Frame(Shown);
     EXPECT_EQ(steps, 4);
+
+    Devices.KeyDown[VK_DOWN] = 1;
+    for (int i = 0; i < 3; ++i) BeginFrame(); // The player walks: no screen is open.
+    for (int i = 0; i < 60; ++i) Frame(Shown);
+    EXPECT_EQ(steps, 4) << "he holds it for his legs";
 }
 
 TEST_F(SystemTest, ModifiersAndCapturesKeepKeysFromTheMenu) {
