@@ -266,7 +266,8 @@ bool EnemyPilot::CloseIn(const PilotFrame& now) {
     const bool strikes = std::ranges::any_of(now.Self.Weapons.MeleeHits,
                                              [&](const MeleeHitRecord& hit) { return hit.TargetId == Foe.Id; });
     const bool isSameRun = m_SinceBladeRun <= kNewRunSeconds && m_BladeFoe == Foe.Id;
-    if (!isSameRun || strikes) m_BladeGap = distance + kChaseSeconds * pace;
+    const float reachable = distance + kChaseSeconds * pace; // also for a foe who came to him
+    m_BladeGap = !isSameRun || strikes ? reachable : std::min(m_BladeGap, reachable);
     m_BladeFoe = Foe.Id;
     m_BladeGap -= kChasePace * pace * now.Dt;
     if (distance > m_BladeGap && HasUsableGun(now.Self)) {

@@ -59,6 +59,10 @@ struct Encounter {
                                    .Squad = Squad,
                                    .Relations = Relations};
             Enemy.Update(kStep, world, own, Boxes, 300, shots);
+            const MechState& player = Player.State();
+            const GrabTarget prey{
+                .Id = kPlayerId, .Mech = &Player, .Position = player.Position, .Mass = player.Class.Mass};
+            Enemy.UpdateClaw(kStep, {&prey, 1}, nullptr, {});
             Shots += Enemy.Weapons.ShotsThisFrame;
         }
     }
@@ -320,6 +324,27 @@ TEST(EnemyPilot, ShootsWhomHisBladeDoesNotReach) {
     fight.GiveBlade("Paragon");
     fight.Run(15);
     EXPECT_GT(fight.Shots, 0) << fight.Enemy.Pilot.Status;
+}
+
+TEST(EnemyPilot, FightsWhomHisClawCannotHold) {
+    const std::vector<Aabb> beside{{{-6, 0, -20}, {-3.5f, 20, 120}}};
+    for (const bool isTooHeavy : {false, true}) {
+        Encounter fight({0, 0, 100}, isTooHeavy ? std::vector<Aabb>() : beside);
+        fight.GiveBlade("Bulwark");
+        fight.Enemy.Pilot.Tuning.Grab = true;
+        fight.Enemy.Claw.Level = &fight.Collision;
+        if (isTooHeavy) fight.Enemy.Claw.Grab.GrabMaxMass = 50;
+        fight.Run(2);
+        ASSERT_EQ(fight.Enemy.Pilot.State, PilotState::CloseIn) << fight.Enemy.Pilot.Status;
+        fight.Player.CarryTo({0, 0, fight.Enemy.Controller.State().Position.z + 10}); // he runs up himself
+        fight.Shots = 0;
+        bool strikes = false;
+        for (float t = 0; t < 8; t += kStep) {
+            fight.Run(kStep / 2);
+            strikes |= !fight.Enemy.Weapons.MeleeHits.empty();
+        }
+        EXPECT_TRUE(isTooHeavy ? strikes : fight.Shots > 0) << fight.Enemy.Pilot.Status;
+    }
 }
 
 TEST(EnemyPilot, RunsAfterNobodyWhoOutrunsHisBlade) {
