@@ -198,6 +198,12 @@ bool StartDisplay() {
     // Pictures come from the processor: the way over a graphics library would only copy them once more.
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
+    // Where neither server answers, the library takes a driver that shows nothing.
+    const std::string_view driver = SDL_GetCurrentVideoDriver();
+    if (driver != "x11" && driver != "wayland" && !IsSet("SDL_VIDEODRIVER")) {
+        SDL_QuitSubSystem(SDL_INIT_VIDEO);
+        return false;
+    }
     s_State = DisplayState::Started;
     std::atexit([] { SDL_QuitSubSystem(SDL_INIT_VIDEO); });
     return true;

@@ -120,6 +120,9 @@ void Application::CreateWindow() {
     m_Window = std::make_unique<Window>(
         WindowDesc{m_Desc.Title, m_Desc.Width, m_Desc.Height, choice.Position, choice.Activate});
 
+    if (!Platform::HasDisplay() && !IsQuietRun())
+        LogCore(LogLevel::Warn, "No display can be reached: the game runs unseen. Ctrl+C ends it.");
+
     m_FixedRenderSize = m_Desc.RenderSize;
     if (m_FixedRenderSize != RenderSize{})
         if (const auto size = ReadSizeOption("--capture-size", "1600x900")) m_FixedRenderSize = *size;
