@@ -122,7 +122,7 @@ WindowPlacement Window::GetPlacement() const {
             placement.Normal.Top,
             placement.Normal.Width(),
             placement.Normal.Height(),
-            placement.Show == ShowState::Maximized,
+            placement.Show == ShowState::Maximized || (placement.Show == ShowState::Minimized && m_Maximized),
             m_Fullscreen};
 }
 
@@ -170,6 +170,7 @@ std::intptr_t Window::HandleMessage(std::uint32_t message, std::uintptr_t wParam
         return 0;
     case WM_SIZE: {
         m_Minimized = wParam == SIZE_MINIMIZED;
+        if (!m_Minimized) m_Maximized = wParam == SIZE_MAXIMIZED;
         const int width = LowWord(static_cast<std::uintptr_t>(lParam));
         const int height = HighWord(static_cast<std::uintptr_t>(lParam));
         if (m_Minimized || width == 0 || height == 0 || (width == m_Width && height == m_Height)) return 0;

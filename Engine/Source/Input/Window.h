@@ -93,6 +93,7 @@ private:
     std::vector<MessageHandler> m_Handlers;
     int m_Width = 0, m_Height = 0;
     bool m_Minimized = false, m_Focused = true, m_Resized = false;
+    bool m_Maximized = false; ///< a minimised window comes back as it was
     bool m_Fullscreen = false, m_Activate = true, m_Closing = false;
     bool m_Moving = false; ///< the player drags or sizes it
     int m_WidthBeforeMove = 0, m_HeightBeforeMove = 0;

@@ -221,6 +221,8 @@ TEST_F(MainWindow, RemembersItsPlaceThroughFullscreen) {
     window.RestorePlacement({50000, 10, 640, 480, true});
     EXPECT_EQ(window.GetWidth(), 1920);
     EXPECT_EQ(window.GetPlacement().X, 0) << "off every monitor: only the size counts";
+    window.GetHandle()->SetPlacement({{0, 0, 640, 480}, ShowState::Minimized}, false);
+    EXPECT_TRUE(window.GetPlacement().Maximized) << "it comes back so";
     window.RestorePlacement({2147483000, 10, 2147483000, 480});
     EXPECT_EQ(window.GetHeight(), 480);
 }
