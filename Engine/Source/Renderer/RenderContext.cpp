@@ -346,7 +346,8 @@ Target RenderContext::AddPostPass(FrameContext& frame, PostPass pass) {
     }
     const Target result = pass.Writes.front();
     const TargetRecord& written = GetTarget(result);
-    if (written.Width * written.Height <= 1 && GetTargetInfo(result).Size >= TargetSize::FirstOptional)
+    const bool isTiny = std::max(Targets.Allocated.Width, Targets.Allocated.Height) <= 2; // half of it is one texel
+    if (written.Width * written.Height <= 1 && !isTiny && GetTargetInfo(result).Size >= TargetSize::FirstOptional)
         throw std::logic_error(
             fmt::format("{} writes {}, which has no size with these settings", pass.Name, GetTargetInfo(result).Name));
     if (pass.Columns == 0) {

@@ -575,6 +575,16 @@ TEST(Scene, DrawsOddSizesWholeOrAtHalfTheirSize) {
     }
 }
 
+TEST(Scene, DrawsAFewPixelsWithEveryEffect) {
+    for (const int size : {1, 2, 3}) {
+        SceneRenderer renderer(size, size, WithoutRays());
+        RendererSettings settings = renderer->GetSettings();
+        settings.Ssao.Enabled = settings.Ssr.Enabled = true;
+        renderer->ApplySettings(settings);
+        EXPECT_NO_THROW(renderer->Render(LookAt({0, 1, -5}, {0, 1, 0}))) << size;
+    }
+}
+
 TEST(Scene, SavesScreenshotsAndGraphDumps) {
     const std::filesystem::path folder = std::filesystem::temp_directory_path() / "renderer-captures";
     std::filesystem::remove_all(folder);
