@@ -128,7 +128,8 @@ void PlayerCameras::ReportChanges(const GameStep& step, Player& player) {
     }
     const bool lost = AllMainCamerasLost(*m_Cockpit, Health);
     if (std::exchange(m_AllLost, lost) == lost) return;
-    step.Out.ShowStatus(!lost ? "Main camera back"
+    step.Out.ShowStatus(!lost              ? "Main camera back"
+                        : m_Hatch.WantOpen ? "MAIN CAMERA LOST" // he looks out already: the key would shut him in
                         : step.Input.UsingPad
                             ? "MAIN CAMERA LOST: open the hatch (hold View + Y) or switch cameras (View + RB)"
                             : "MAIN CAMERA LOST: open the hatch (J) or switch cameras (])");

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 using namespace DirectX;
 using Engine::UI::Rect;
@@ -145,7 +146,7 @@ void CockpitDisplays::Draw(const DisplaySources& from, const ScreenReadouts& rea
     const CostMeter::Scope scope(m_DrawCost);
     DrawLensOnScreen(from, context);
     DrawCockpitScreens(m_Drawer, readouts, m_Layout, m_Occluders);
-    m_MainScreenLight = MainScreenLight(readouts);
+    m_MainScreenLight = ::MainScreenLight(readouts);
     LogPlaces();
 }
 

@@ -7,7 +7,6 @@
 #include "View/GreyboxPart.h"
 
 #include <functional>
-#include <utility>
 
 class Battlefield;
 class Player;
@@ -57,8 +56,8 @@ public:
     const std::vector<Engine::UI::Rect>& Marks() const { return m_Drawer.Marks; }
     /// The rear camera's picture there.
     const Engine::UI::Rect& RearFeedPlace() const { return m_Drawer.RearFeed; }
-    /// How much of the outside the main screen lets through, 0..1, as it was drawn since the last call.
-    float TakeMainScreenLight() { return std::exchange(m_MainScreenLight, 1.0f); }
+    /// How much of the outside the main screen lets through, 0..1, as it was last drawn: behind a menu it stays.
+    float MainScreenLight(const PlayerView& view) const { return CarryHud(view) ? m_MainScreenLight : 1; }
     /// The picture on the main screen, in window pixels; empty when the pilot doesn't see all of it.
     Engine::UI::Rect MainScreenRect() const;
     /// Moves drops and mud from the rectangle around the main screen onto the slanted screen itself.

@@ -63,6 +63,13 @@ TEST_F(PilotSeatTest, OnlyALivingPilotHearsOfHisCameras) {
     }
 }
 
+TEST_F(PilotSeatTest, WhoLooksOutIsNotToldToOpenTheHatch) {
+    Hear();
+    Cameras.ToggleHatch();
+    for (const CockpitCamera& camera : Cameras.Cockpit().Cameras) Cameras.Health.SetHealth(camera.Id, 0);
+    EXPECT_EQ(Hear(), "MAIN CAMERA LOST");
+}
+
 TEST_F(PilotSeatTest, NewMechForgetsTheOpenHatch) {
     Play(0.1f, [] { return false; });
     Cameras.ToggleHatch();
