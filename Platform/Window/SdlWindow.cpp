@@ -5,7 +5,11 @@
 #include "Platform/Window/WaylandPicture.h"
 
 #include <SDL2/SDL.h>
+#include <SDL2/SDL_syswm.h>
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
 
+#include <algorithm>
 #include <cstring>
 #include <thread>
 #include <utility>
@@ -18,6 +22,25 @@ namespace {
 constexpr std::chrono::milliseconds kDragRest{250};
 
 const std::thread::id s_MainThread = std::this_thread::get_id();
+
+/// What the window manager says on X: the library forgets it once the window was minimised.
+bool IsMaximizedOnX(SDL_Window* window) {
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return false;
+    Display* display = info.info.x11.display;
+    const Atom maximized = XInternAtom(display, "_NET_WM_STATE_MAXIMIZED_VERT", False);
+    Atom type = 0;
+    int bits = 0;
+    unsigned long count = 0, rest = 0;
+    unsigned char* states = nullptr;
+    XGetWindowProperty(display, info.info.x11.window, XInternAtom(display, "_NET_WM_STATE", False), 0, 64, False,
+                       XA_ATOM, &type, &bits, &count, &rest, &states);
+    const auto* first = reinterpret_cast<const Atom*>(states);
+    const bool found = std::find(first, first + count, maximized) != first + count;
+    if (states) XFree(states);
+    return found;
+}
 
 } // namespace
 
@@ -90,7 +113,8 @@ void SdlWindow::SetClientArea(const Rect& area) {
 ShowState SdlWindow::GetShowState() const {
     const std::uint32_t flags = m_Sdl ? SDL_GetWindowFlags(m_Sdl) : 0;
     if (flags & SDL_WINDOW_MINIMIZED || (m_Watched && m_Wayland && m_Wayland->IsHidden())) return ShowState::Minimized;
-    return flags & SDL_WINDOW_MAXIMIZED && !m_Fullscreen ? ShowState::Maximized : ShowState::Normal;
+    const bool isMaximized = m_Sdl && !m_Fullscreen && (flags & SDL_WINDOW_MAXIMIZED || IsMaximizedOnX(m_Sdl));
+    return isMaximized ? ShowState::Maximized : ShowState::Normal;
 }
 
 WindowPlacement SdlWindow::GetPlacement() const {
