@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <thread>
 #include <utility>
 
@@ -29,17 +30,18 @@ bool IsMaximizedOnX(SDL_Window* window) {
     SDL_VERSION(&info.version);
     if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return false;
     Display* display = info.info.x11.display;
-    const Atom maximized = XInternAtom(display, "_NET_WM_STATE_MAXIMIZED_VERT", False);
     Atom type = 0;
     int bits = 0;
     unsigned long count = 0, rest = 0;
     unsigned char* states = nullptr;
     XGetWindowProperty(display, info.info.x11.window, XInternAtom(display, "_NET_WM_STATE", False), 0, 64, False,
                        XA_ATOM, &type, &bits, &count, &rest, &states);
-    const auto* first = reinterpret_cast<const Atom*>(states);
-    const bool found = std::find(first, first + count, maximized) != first + count;
+    const std::span all(reinterpret_cast<const Atom*>(states), count);
+    const auto has = [&](const char* name) { return std::ranges::count(all, XInternAtom(display, name, False)) > 0; };
+    // A window that fills half of the screen has one of them.
+    const bool isMaximized = has("_NET_WM_STATE_MAXIMIZED_VERT") && has("_NET_WM_STATE_MAXIMIZED_HORZ");
     if (states) XFree(states);
-    return found;
+    return isMaximized;
 }
 
 } // namespace
