@@ -128,10 +128,11 @@ void EnemyMech::UpdateClaw(float dt, std::span<const GrabTarget> targets, Engine
     if (!Claw.IsHolding()) {
         // His foe, not whoever stands nearer.
         const auto foe = std::ranges::find(targets, Pilot.Foe.Id, &GrabTarget::Id);
-        // Somebody too heavy, or whom a wall leaves no room to hold, is the blade's.
-        if (Orders.Grab && !broken && foe != targets.end() &&
-            Claw.TryGrab(Controller.State(), {&*foe, 1}, busy) != GrabResult::Grabbed)
-            Claw.Cooldown = Claw.Grab.GrabCooldown;
+        if (Orders.Grab && !broken && foe != targets.end()) {
+            const GrabResult result = Claw.TryGrab(Controller.State(), {&*foe, 1}, busy);
+            // Somebody too heavy, or whom a wall leaves no room to hold, is the blade's.
+            if (result != GrabResult::Grabbed) Claw.Cooldown = Claw.Grab.GrabCooldown;
+        }
     } else if (broken || Health.IsDestroyed()) {
         Claw.Drop(targets, physics);
     } else if (Orders.LetGo) {

@@ -59,7 +59,7 @@ public:
 private:
     std::string m_Status;
     float m_StatusSeconds = 0;
-    bool m_IsMention = false;
+    bool m_IsMention = false; ///< What stands there gives way to everything.
     std::string m_End;        ///< Names what ended the player.
     float m_UnlockBanner = 0; ///< Seconds left.
     Engine::UI::TextCache m_Texts;

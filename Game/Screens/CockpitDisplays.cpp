@@ -146,7 +146,7 @@ void CockpitDisplays::Draw(const DisplaySources& from, const ScreenReadouts& rea
     const CostMeter::Scope scope(m_DrawCost);
     DrawLensOnScreen(from, context);
     DrawCockpitScreens(m_Drawer, readouts, m_Layout, m_Occluders);
-    m_MainScreenLight = ::MainScreenLight(readouts);
+    m_MainScreenLight = MainScreenLight(readouts);
     LogPlaces();
 }
 

@@ -57,7 +57,7 @@ public:
     /// The rear camera's picture there.
     const Engine::UI::Rect& RearFeedPlace() const { return m_Drawer.RearFeed; }
     /// How much of the outside the main screen lets through, 0..1, as it was last drawn: behind a menu it stays.
-    float MainScreenLight(const PlayerView& view) const { return CarryHud(view) ? m_MainScreenLight : 1; }
+    float LightThroughMainScreen(const PlayerView& view) const { return CarryHud(view) ? m_MainScreenLight : 1; }
     /// The picture on the main screen, in window pixels; empty when the pilot doesn't see all of it.
     Engine::UI::Rect MainScreenRect() const;
     /// Moves drops and mud from the rectangle around the main screen onto the slanted screen itself.

@@ -188,7 +188,7 @@ void PilotSeat::AppendDraws(Engine::SceneView& view, Engine::Renderer& renderer,
     if (!Cameras.HasCockpit()) return;
     // What the main screen draws ends beside the hands, where a fringe of daylight would stay. The tone curve lifts
     // what is dim: so much less light makes an even fade.
-    const float light = Displays.MainScreenLight(View);
+    const float light = Displays.LightThroughMainScreen(View);
     view.BackdropLight = light / (4 - 3 * light);
     view.BackdropDistance = kCabinReach;
     Cockpit.AppendDraws(view, player.Mech.Controller.State(), player.Mech.Heat, View.Chase);

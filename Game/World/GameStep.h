@@ -45,7 +45,7 @@ public:
 
     std::string Status;
     float StatusSeconds = 0; ///< 0: nothing new.
-    bool IsMention = false;  ///< The status is nothing more.
+    bool IsMention = false;  ///< The status may be covered, and covers nothing.
     bool IsEnd = false;      ///< The status names what ended the player.
     std::vector<PadRumble> Rumbles;
     std::vector<StruckTarget> Struck;

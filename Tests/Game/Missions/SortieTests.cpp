@@ -295,6 +295,8 @@ TEST(SortieTest, WalkingPicksNoOrder) {
         {"the mouse picks", {{"W"}, {"W Alt", 0, 30}, {"W Alt"}, {"W"}}, SquadCommand::Halt},
         {"another way does, too", {{"W"}, {"W Alt"}, {"S Alt"}, {"S"}}, SquadCommand::Retreat},
         {"stopping doesn't", {{"", 1}, {"Alt", 1}, {"Alt", 0.7f}, {"Alt"}, {""}}, SquadCommand::Retreat},
+        {"he lets go of what he added", {{"W"}, {"W Alt"}, {"W D Alt"}, {"W Alt"}, {"W"}}, SquadCommand::Scatter},
+        {"fingers stop one by one", {{"W D"}, {"W D Alt"}, {"W Alt"}, {"Alt"}, {""}}, SquadCommand::Scatter},
         {"who stood picks ahead", {{""}, {"Alt"}, {"W Alt"}, {"W"}}, SquadCommand::Attack}};
     for (const auto& [why, moments, command] : cases) {
         for (const Moment& moment : moments) {

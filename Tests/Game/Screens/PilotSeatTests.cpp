@@ -187,6 +187,17 @@ TEST(PilotSeat, LostCameraShowsStaticWithoutInstrumentsOnTheScreens) {
     EXPECT_LT(stage.Ui.GetDrawList().Vertices.size(), clear) << "the pilot begins to look past the screen";
 }
 
+TEST(PilotSeat, DarkMainScreenStaysDarkBehindAMenu) {
+    GameOptions options = Duel();
+    options.CockpitView = true;
+    HudStage stage(options, 640, 360);
+    stage.Play(0.1f);
+    for (const CockpitCamera& camera : stage.Seat.Cameras.Cockpit().Cameras)
+        stage.Seat.Cameras.Health.SetHealth(camera.Id, 0);
+    stage.Draw(); // behind a menu it isn't drawn again
+    for (int frame = 0; frame < 2; ++frame) EXPECT_EQ(stage.Seat.Displays.LightThroughMainScreen(stage.Seat.View), 0);
+}
+
 TEST(PilotSeat, APadIsToldWhatOpensTheHatch) {
     GameOptions options = Duel();
     options.CockpitView = true;
