@@ -71,9 +71,7 @@ RenderSize FrameGraph::SizeOf(const TargetInfo& info) const {
     return {1, 1};
 }
 
-void FrameGraph::CreateTargets(RenderSize ssao, RenderSize ssr) {
-    m_SsaoSize = ssao;
-    m_SsrSize = ssr;
+void FrameGraph::FollowOutput() {
     m_AllocatedScale = m_Context.RenderScale();
     m_AllocatedDepthOfField = m_Context.Settings.Post.DepthOfField;
     m_AllocatedHdr = m_Context.SwapChain->GetFormat() == RHI::SwapChain::kHdrFormat;
@@ -82,7 +80,11 @@ void FrameGraph::CreateTargets(RenderSize ssao, RenderSize ssr) {
     m_Context.Targets.Allocated = {RendererDetail::ScaledTargetSize(output.Width, percent, output.Width),
                                    RendererDetail::ScaledTargetSize(output.Height, percent, output.Height)};
     m_Context.Targets.Render = m_Context.Targets.Allocated;
+}
 
+void FrameGraph::CreateTargets(RenderSize ssao, RenderSize ssr) {
+    m_SsaoSize = ssao;
+    m_SsrSize = ssr;
     RHI::RetireList released; // The GPU is idle: freed on return.
     m_Heaps.ReleaseAll(released);
     m_Context.Targets.SizeOfAll = 0;

@@ -9,7 +9,9 @@ class FrameGraph {
 public:
     explicit FrameGraph(RenderContext& context);
 
-    /// Makes every target anew, while the GPU is idle. Two sizes depend on settings of their passes.
+    /// Takes the size at which the scene is drawn from the output and the settings.
+    void FollowOutput();
+    /// Makes every target anew, while the GPU is idle. Two passes lay theirs out by the scene's size.
     void CreateTargets(RenderSize ssao, RenderSize ssr);
     /// Whether the targets still fit the render scale, the depth of field and the output that they were made for.
     bool FitsOutput() const;

@@ -7,6 +7,7 @@ namespace Engine {
 
 /// The targets, and what passes make to their measure.
 void Renderer::Impl::CreateRenderTargets() {
+    m_Graph.FollowOutput();
     const RendererDetail::SsaoLayout ssao = m_AmbientOcclusion.TargetLayout();
     const RendererDetail::SsrLayout ssr = m_ScreenReflections.TargetLayout();
     m_Graph.CreateTargets({std::max(1u, ssao.Width), std::max(1u, ssao.Height)},

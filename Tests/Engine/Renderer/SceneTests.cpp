@@ -575,14 +575,38 @@ TEST(Scene, DrawsOddSizesWholeOrAtHalfTheirSize) {
     }
 }
 
+/// The effects that have targets of their own sizes.
+void AddScreenEffects(Renderer& renderer) {
+    RendererSettings settings = renderer.GetSettings();
+    settings.Ssao.Enabled = settings.Ssr.Enabled = true;
+    renderer.ApplySettings(settings);
+}
+
 TEST(Scene, DrawsAFewPixelsWithEveryEffect) {
-    for (const int size : {1, 2, 3}) {
-        SceneRenderer renderer(size, size, WithoutRays());
-        RendererSettings settings = renderer->GetSettings();
-        settings.Ssao.Enabled = settings.Ssr.Enabled = true;
-        renderer->ApplySettings(settings);
-        EXPECT_NO_THROW(renderer->Render(LookAt({0, 1, -5}, {0, 1, 0}))) << size;
+    SceneRenderer renderer(3, 3, WithoutRays());
+    AddScreenEffects(*renderer);
+    for (const auto& [width, height] : {std::pair{1, 1}, {2, 2}, {2, 1}, {1, 30}, {3, 1}}) {
+        renderer->Resize(width, height);
+        EXPECT_NO_THROW(renderer->Render(LookAt({0, 1, -5}, {0, 1, 0}))) << width << " x " << height;
     }
+}
+
+TEST(Scene, AWindowThatGrowsTallerKeepsItsLight) {
+    SceneView view = LookAt({0, 6, -12}, {0, 5, 10});
+    AddProvingGround(view);
+    std::vector<Picture> pictures;
+    for (const std::uint32_t height : {30u, 90u}) {
+        SceneRenderer renderer(160, height, WithoutRays());
+        AddScreenEffects(*renderer);
+        renderer->Render(view);
+        renderer->Resize(160, 90);
+        for (int frame = 0; frame < 20; ++frame) renderer->Render(view);
+        pictures.push_back(renderer.Draw(view));
+    }
+    double difference = 0;
+    for (std::size_t i = 0; i < pictures[0].Rgba.size(); ++i)
+        difference += std::abs(pictures[0].Rgba[i] - pictures[1].Rgba[i]);
+    EXPECT_LT(difference / static_cast<double>(pictures[0].Rgba.size()), 1);
 }
 
 TEST(Scene, SavesScreenshotsAndGraphDumps) {
