@@ -197,13 +197,9 @@ bool StartDisplay() {
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
     // Pictures come from the processor: the way over a graphics library would only copy them once more.
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+    // Where neither server answers, the library would take a driver that shows nothing.
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
-    // Where neither server answers, the library takes a driver that shows nothing.
-    const std::string_view driver = SDL_GetCurrentVideoDriver();
-    if (driver != "x11" && driver != "wayland" && !IsSet("SDL_VIDEODRIVER")) {
-        SDL_QuitSubSystem(SDL_INIT_VIDEO);
-        return false;
-    }
     s_State = DisplayState::Started;
     std::atexit([] { SDL_QuitSubSystem(SDL_INIT_VIDEO); });
     return true;
