@@ -67,14 +67,13 @@ bool Wingmen::UpdateSquadOrders(const GameStep& step, const WingmenLeader& leade
     const bool wasOpen = Radial.Open;
     if (const auto* stick = find("Drive")) {
         const GroundVector drive{stick->ValueX(), stick->ValueY()};
-        const float deadZone = leader.Tuning->RadialDeadZone;
         if (!wasOpen) m_Walk = drive;
-        if (drive.Length() <= deadZone) m_Walk = {};
         // Who walks while he opens the radial picks nothing by that, only by what he adds.
-        const auto added = [](float now, float walk) {
-            return now - std::clamp(now, std::min(walk, 0.0f), std::max(walk, 0.0f));
+        const auto rest = [](float now, float walk) {
+            return std::clamp(now, std::min(walk, 0.0f), std::max(walk, 0.0f));
         };
-        if (m_Walk.IsZero() || std::hypot(added(drive.X, m_Walk.X), added(drive.Z, m_Walk.Z)) > deadZone) {
+        m_Walk = {rest(drive.X, m_Walk.X), rest(drive.Z, m_Walk.Z)};
+        if ((drive - m_Walk).Length() > leader.Tuning->RadialDeadZone) {
             input.StickX = Limit(input.StickX + drive.X, -1, 1);
             input.StickY = Limit(input.StickY + drive.Z, -1, 1);
         }

@@ -52,5 +52,5 @@ private:
     const GameOptions& m_Options;
     Sides& m_Sides;
     float m_FriendlyFire = 1;
-    GroundVector m_Walk; ///< How the player drove when he opened the radial, until he lets go.
+    GroundVector m_Walk; ///< How the player drove when he opened the radial, as far as he still does.
 };

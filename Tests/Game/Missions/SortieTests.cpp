@@ -297,6 +297,7 @@ TEST(SortieTest, WalkingPicksNoOrder) {
         {"stopping doesn't", {{"", 1}, {"Alt", 1}, {"Alt", 0.7f}, {"Alt"}, {""}}, SquadCommand::Retreat},
         {"he lets go of what he added", {{"W"}, {"W Alt"}, {"W D Alt"}, {"W Alt"}, {"W"}}, SquadCommand::Scatter},
         {"fingers stop one by one", {{"W D"}, {"W D Alt"}, {"W Alt"}, {"Alt"}, {""}}, SquadCommand::Scatter},
+        {"a slow walk wavers", {{"", 0.45f}, {"Alt", 0.45f}, {"Alt", 0.6f}, {""}}, SquadCommand::Scatter},
         {"who stood picks ahead", {{""}, {"Alt"}, {"W Alt"}, {"W"}}, SquadCommand::Attack}};
     for (const auto& [why, moments, command] : cases) {
         for (const Moment& moment : moments) {
